@@ -113,6 +113,7 @@ void mark_changes(REGIONS text_blocks, const char* step) {
 }
 
 std::atomic<const TEXT_REPAIR*> left_out = nullptr;
+REPAIR_WATCHER done_instead;
 
 }  // namespace
 
@@ -122,9 +123,10 @@ std::vector<const char*> repair_names() {
   return names;
 }
 
-void leave_out_repair(std::string_view name) {
+void leave_out_repair(std::string_view name, REPAIR_WATCHER instead) {
   const auto found = std::ranges::find(REPAIRS, name, &TEXT_REPAIR::name);
   left_out = found == std::end(REPAIRS) ? nullptr : found;
+  done_instead = std::move(instead);
 }
 
 void repair_text(REGIONS text_blocks) {
@@ -136,7 +138,11 @@ void repair_text(REGIONS text_blocks) {
     engine_state().progress = BEGIN + SHARE * done++ / static_cast<i32>(std::size(REPAIRS));
     report_progress(engine_state().progress);
     if (engine_state().cancelled()) return;
-    if (&repair == left_out || (is_sample && !repair.reads_samples)) continue;
+    if (is_sample && !repair.reads_samples) continue;
+    if (&repair == left_out) {
+      if (done_instead) for_each_language(text_blocks, [](REGIONS regions) { done_instead(regions, word_machines()); });
+      continue;
+    }
     if (repair.of_page) repair.of_page(text_blocks);
     if (repair.of_language)
       for_each_language(text_blocks, [&](REGIONS regions) { repair.of_language(regions, word_machines()); });

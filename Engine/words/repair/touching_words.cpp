@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <optional>
 #include <queue>
 #include <set>
@@ -22,6 +23,7 @@
 #include "Engine/chop/word_borders.h"
 #include "Engine/classifiers/pack/candidate_confidence.h"
 #include "Engine/words/readings/chosen_text.h"
+#include "Engine/words/repair/touching_odds.h"
 #include "Engine/words/search/trigram_table.h"
 #include "host/base/steady_math.h"
 #include "host/text/characters.h"
@@ -36,6 +38,7 @@ namespace {
 constexpr f32 UNIT = 2.302585f / 81920;  // of a confidence
 constexpr f32 MOST = 40;                 // of a word that looks like nothing
 constexpr f32 CLEAR = 4;                 // what costs so much more than the best word is none
+constexpr std::size_t WORD_WAYS = 2000;  // what takes more is no word, or becomes a wrong one
 
 using CODE_TEXTS = std::vector<std::u16string>;
 
@@ -167,16 +170,16 @@ struct FOUND_WORD {
   };
   std::u16string text;
   f32 cost = 0;
+  f32 lead = CLEAR;  // how much more the next word costs
   std::vector<LETTER> letters;
 };
 
-// The word of the dictionary that the pieces look like most; none that costs more than `most`, or that another word
-// comes too close to. `gap_for(word)` tells how much more others must cost. The search takes its ways from `ways_left`.
+// The word of the dictionary that the pieces look like most; none that costs more than `most`. `gap_for(word)` tells up
+// to which lead others matter. The search takes its ways from `ways_left`.
 template <class GAP_FOR>
 std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most,
                                     std::size_t& ways_left, GAP_FOR&& gap_for) {
-  constexpr std::size_t MOST_WAYS = 2000;  // what takes more is no word, or becomes a wrong one
-  const std::size_t limit = std::min(MOST_WAYS, ways_left);
+  const std::size_t limit = std::min(WORD_WAYS, ways_left);
   dictionary.trim();
   struct WAY {
     const PFSM* machine;
@@ -214,11 +217,12 @@ std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFS
       std::ranges::reverse(word.letters);
       for (const FOUND_WORD::LETTER& letter : word.letters) word.text += texts[letter.code];
       if (found && found->text == word.text) continue;
-      const f32 gap = found ? CLEAR : gap_for(word);
-      if (found || gap > CLEAR) {
-        found.reset();
+      if (found) {
+        found->lead = way.cost - found->cost;
         break;
       }
+      const f32 gap = gap_for(word);
+      if (gap > CLEAR) break;
       most = std::min(most, way.cost + gap);
       found = std::move(word);
       if (gap == 0) break;
@@ -266,31 +270,54 @@ class WORD_READER {
 
   // Whether the word is another one now; nothing when it was not worth a look.
   std::optional<bool> run() {
-    if (!find_letters()) return {};
-    is_known_ = dictionary_.has_word(word_);
-    doubt_ = doubt();
-    spelling_cost_ = cost_of_spelling(word_, region_.language);
-    if (!is_worth_it() || !find_ink()) return {};
-
-    std::vector<i32> parts;  // columns where the letters part so far
-    for (std::size_t i = first_ + 1; i < end_; ++i) parts.push_back((letter(i - 1).box.x1 + letter(i).box.x0) / 2);
-    const WORD_BORDERS borders(rims_, box_, levels_, parts);
-    PIECES pieces(borders, levels_, cap_height_);
-    std::vector<std::size_t> known{0};
-    for (const i32 x : parts) known.push_back(borders.nearest(x));
-    known.push_back(pieces.end());
-    std::vector<std::u16string> says;
-    for (std::size_t i = first_; i < end_; ++i) says.push_back(choice_codes_string(*reading_.entries[i].choice));
-    const f32 cost = pieces.cost_of(known, says, texts_);
-    const std::optional<FOUND_WORD> word = find_word(pieces, texts_, dictionary_, most_for(cost), ways_left_,
-                                                     [&](const FOUND_WORD& found) { return gap_for(found, cost); });
-    if (!word) return false;
-    write(*word, borders);
+    if (!look()) return {};
+    const std::optional<FOUND_WORD> word = find([this](const FOUND_WORD& found) { return needed_lead(found); });
+    if (!word || word->lead < needed_lead(*word)) return false;
+    write(*word);
     return true;
+  }
+
+  // The word that the ink looks like most besides the one that was read.
+  std::optional<TOUCHING_FIND> find_other() {
+    if (!look()) return {};
+    const std::optional<FOUND_WORD> word =
+        find([this](const FOUND_WORD& found) { return is_for_borders_to_tell(found.text) ? CLEAR : NEVER; });
+    if (!word) return {};
+    TOUCHING_EVIDENCE evidence = evidence_for(*word);
+    evidence[LEAD] = word->lead;
+    return TOUCHING_FIND{reading_.entries[first_].letter, word_, word->text, evidence};
   }
 
  private:
   const LETTER_REC& letter(std::size_t entry) const { return *reading_.entries[entry].letter; }
+
+  static constexpr f32 NEVER = 2 * CLEAR;
+
+  // Reads the ink of a word that is worth it.
+  bool look() {
+    if (!find_letters()) return false;
+    is_known_ = dictionary_.has_word(word_);
+    doubt_ = doubt();
+    spelling_cost_ = cost_of_spelling(word_, region_.language);
+    if (!is_worth_it() || !find_ink()) return false;
+
+    std::vector<i32> parts;  // columns where the letters part so far
+    for (std::size_t i = first_ + 1; i < end_; ++i) parts.push_back((letter(i - 1).box.x1 + letter(i).box.x0) / 2);
+    borders_.emplace(rims_, box_, levels_, parts);
+    pieces_.emplace(*borders_, levels_, cap_height_);
+    std::vector<std::size_t> known{0};
+    for (const i32 x : parts) known.push_back(borders_->nearest(x));
+    known.push_back(pieces_->end());
+    std::vector<std::u16string> says;
+    for (std::size_t i = first_; i < end_; ++i) says.push_back(choice_codes_string(*reading_.entries[i].choice));
+    cost_ = pieces_->cost_of(known, says, texts_);
+    return true;
+  }
+
+  template <class GAP_FOR>
+  std::optional<FOUND_WORD> find(GAP_FOR&& gap_for) {
+    return find_word(*pieces_, texts_, dictionary_, most_cost(), ways_left_, gap_for);
+  }
 
   // The letters between the marks on both sides.
   bool find_letters() {
@@ -352,26 +379,34 @@ class WORD_READER {
            box_.width() <= LONGEST * levels_.unit;
   }
 
-  // What a word may cost that stands there in place of letters that cost so much.
-  f32 most_for(f32 cost) const {
+  // Of a word that stands there in place of letters that cost so much.
+  f32 most_cost() const {
     constexpr f32 MORE = 3, OF_LETTER = 2;
-    return std::min(cost + MORE, OF_LETTER * static_cast<f32>(word_.size()));
+    return std::min(cost_ + MORE, OF_LETTER * static_cast<f32>(word_.size()));
   }
 
-  // How much more all other words must cost for this one to be rather what stands there. `cost`: of the letters as they
-  // were read.
-  f32 gap_for(const FOUND_WORD& word, f32 cost) const {
-    constexpr f32 NEVER = 2 * CLEAR;
-    const auto& [text, own_cost, letters] = word;
-    // Another word with as many letters is for the letters to tell, not for their borders.
-    if (text == word_ || is_other_spelling(text) || (is_known_ && text.size() == word_.size())) return NEVER;
-    const f32 spelling = spelling_cost_ - cost_of_spelling(text, region_.language);
-    // The logarithm of the odds, from 2,800 such pairs on 380 scanned pages; the gap adds to it.
-    constexpr f32 LEAST = 0.5f, OF_GAP = 0.43f;
-    const f32 odds = -0.31f + 0.12f * std::clamp(cost - own_cost, -10.f, 10.f) +
-                     0.1f * std::clamp(spelling, -12.f, 12.f) + 0.46f * std::min(doubt_, 3.f) -
-                     1.28f * own_cost / static_cast<f32>(text.size()) - (is_known_ ? 0.47f : 0);
-    return std::max(0.f, (LEAST - odds) / OF_GAP);
+  TOUCHING_EVIDENCE evidence_for(const FOUND_WORD& word) const {
+    const f32 spelling = spelling_cost_ - cost_of_spelling(word.text, region_.language);
+    return {1,
+            std::clamp(cost_ - word.cost, -10.f, 10.f),
+            std::clamp(spelling, -12.f, 12.f),
+            std::min(doubt_, 3.f),
+            word.cost / static_cast<f32>(word.text.size()),
+            is_known_ ? 1.f : 0.f,
+            0};
+  }
+
+  // How much more all other words must cost for this one to be rather what stands there.
+  f32 needed_lead(const FOUND_WORD& word) const {
+    constexpr f32 LEAST_ODDS = 0.5f;
+    if (!is_for_borders_to_tell(word.text)) return NEVER;
+    const TOUCHING_EVIDENCE evidence = evidence_for(word);
+    const f32 odds = std::inner_product(evidence.begin(), evidence.end(), TOUCHING_ODDS.begin(), 0.f);
+    return std::max(0.f, (LEAST_ODDS - odds) / TOUCHING_ODDS[LEAD]);
+  }
+  // Another word with as many letters is for the letters to tell.
+  bool is_for_borders_to_tell(std::u16string_view text) const {
+    return text != word_ && !is_other_spelling(text) && !(is_known_ && text.size() == word_.size());
   }
   // The same letters with other marks or hyphens.
   bool is_other_spelling(std::u16string_view text) const {
@@ -385,14 +420,14 @@ class WORD_READER {
   }
 
   // Each new letter goes to the one so far that it covers most of.
-  void write(const FOUND_WORD& word, const WORD_BORDERS& borders) {
+  void write(const FOUND_WORD& word) {
     constexpr f64 RIGHT = 0.6;
     reading_.origin = WORD_CHOICE::TOPCHOICE;
     word_choice_set_flags(reading_, WORD_CHOICE::HEAD, false);
     std::vector<std::u16string> says(end_ - first_);
     std::size_t least = 0;
     for (const FOUND_WORD::LETTER& letter : word.letters) {
-      const i32 x0 = borders.x_of(letter.from), x1 = borders.x_of(letter.to);
+      const i32 x0 = borders_->x_of(letter.from), x1 = borders_->x_of(letter.to);
       const auto common = [&](std::size_t i) {
         const I2BOX& box = this->letter(first_ + i).box;
         return std::min<i32>(x1, box.x1) - std::max<i32>(x0, box.x0);
@@ -418,13 +453,27 @@ class WORD_READER {
   std::u16string word_;
   bool is_known_ = false;
   f32 doubt_ = 0, spelling_cost_ = 0;
+  f32 cost_ = 0;  // of the letters as they were read
   std::vector<POLY_STEP*> rims_;
   I2BOX box_;
   WORD_LEVELS levels_;
   i32 cap_height_ = 0;
+  std::optional<WORD_BORDERS> borders_;
+  std::optional<PIECES> pieces_;
 };
 
 }  // namespace
+
+std::vector<TOUCHING_FIND> find_touching_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
+  const CODE_TEXTS texts = texts_of_codes();
+  std::vector<TOUCHING_FIND> finds;
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    std::size_t ways_left = WORD_WAYS;
+    if (auto find = WORD_READER(word.reading, word.region, texts, dictionary, ways_left).find_other())
+      finds.push_back(std::move(*find));
+  });
+  return finds;
+}
 
 void mend_touching_words(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   if (!word_cut_network().loaded) return;
