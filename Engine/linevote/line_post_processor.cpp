@@ -50,7 +50,8 @@ LinePostProcessor::LinePostProcessor(CPage& page) : page_(page), image_(page.Get
   for (std::vector<PP_LINE>& lines : lines_)
     std::ranges::stable_sort(lines, {}, [](const PP_LINE& l) { return l.line.y1; });
   if (page.GetLetters().Count() >= 2)
-    for (const int direction : {LEVEL, UPRIGHT}) words_[direction] = oriented(word_rects(page.GetLetters()), direction);
+    for (const int direction : {LEVEL, UPRIGHT})
+      words_[direction] = oriented(DecompCreateWordRects(page.GetLetters()), direction);
 }
 
 void LinePostProcessor::Run() {

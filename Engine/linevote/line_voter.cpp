@@ -88,7 +88,8 @@ CLineVoter::CLineVoter(const CPage& page)
     : size_(page.GetImgSize(IMAGE_PAGE_PARSE)), dpi_(dpi_of(page)), textual_pdf_(page.isTextualPdf()), page_(page) {
   const CLetterCont& letters = const_cast<CPage&>(page).GetLetters();
   if (letters.Count() > 1)
-    for (const int direction : {LEVEL, UPRIGHT}) words_[direction] = oriented(word_rects(letters), direction);
+    for (const int direction : {LEVEL, UPRIGHT})
+      words_[direction] = oriented(DecompCreateWordRects(letters), direction);
 }
 
 void CLineVoter::Run(const DLIST<POLY_BASE>& outline_tree, const u8* palette) {

@@ -46,7 +46,7 @@ class Underlines {
     }
     for (LEADER_RULE& rule : rules_.all)
       if (rule.first_letter >= 0 && !known_[rule.first_letter] && runs_through(rule)) release(rule);
-    if (!search_.keep_partial_underlines && !search_.from_input_image) even_out_words();
+    if (!search_.keep_partial_underlines && !search_.from_input_image) underline_runs();
   }
 
  private:
@@ -152,7 +152,7 @@ class Underlines {
   }
 
   // A word is underlined as a whole, or not at all.
-  void even_out_words() {
+  void underline_runs() {
     for (i32 first = 0; first < letters_.Count(); ++first) {
       if (at(first).code == SPACE_CODE) continue;
       i32 last = first;

@@ -170,8 +170,7 @@ COLOUR_PAIRS close_colours(std::span<const RGB8> palette) {
   COLOUR_PAIRS colourTable;
   for (std::size_t i = 0; i < palette.size(); ++i)
     for (std::size_t j = 0; j < palette.size(); ++j)
-      colourTable[i * palette.size() + j] =
-          i == j || color_distance_perceptual(palette[i], palette[j]) < cpparse_colorpairdistance;
+      colourTable[i * palette.size() + j] = palette_colors_close_perceptual(palette, i, j, cpparse_colorpairdistance);
   return colourTable;
 }
 

@@ -59,7 +59,7 @@ bool PRINT::is_text() const {
   }
   const std::size_t main = static_cast<std::size_t>(std::ranges::max_element(pixels) - pixels.begin());
   for (std::size_t i = 0; i < pixels.size(); ++i)
-    if (color_distance_perceptual(rows.palette[i], rows.palette[main]) < cpparse_colorpairdistance) alike += pixels[i];
+    if (palette_colors_close_perceptual(rows.palette, i, main, cpparse_colorpairdistance)) alike += pixels[i];
   return 100 * pixels[main] >= MOST_INK * all ||
          (100 * in_words >= MOST_OBJECTS * objects.size() && 100 * alike >= MOST_INK * all);
 }

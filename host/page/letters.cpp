@@ -268,7 +268,7 @@ std::vector<LETTER> with_leaders_spelled(std::span<const LETTER> letters) {
   return spelled;
 }
 
-std::vector<tagRECT> word_rects(const CLetterCont& letters) {
+std::vector<tagRECT> DecompCreateWordRects(const CLetterCont& letters) {
   std::vector<tagRECT> words;
   const LETTER* before = nullptr;  // in the same word
   for (const LETTER& letter : letters.letters()) {

@@ -150,7 +150,7 @@ class CLetterCont {
 // The letters with each leader as the characters that Text() writes for it, in its box.
 std::vector<LETTER> with_leaders_spelled(std::span<const LETTER> letters);
 // The box of each word: letters of one zone up to a space or an end mark.
-std::vector<tagRECT> word_rects(const CLetterCont& letters);
+std::vector<tagRECT> DecompCreateWordRects(const CLetterCont& letters);
 
 // "LCS1", u32 letter count, the records, u32 length and the u16 data of the alternatives; little-endian. 0 on success.
 int OcrWriteLcs(const CLetterCont& letters, const char* path);

@@ -154,7 +154,7 @@ TEST(LettersTest, WordsEndAtSpacesEndsAndZones) {
   u16 x = 0;
   for (LETTER& l : letters.letters()) l.left = x, l.width = 8, l.height = 10, x += 10;
   letters.letters()[5].marks = MARK_LINE_END;
-  EXPECT_EQ(word_rects(letters),
+  EXPECT_EQ(DecompCreateWordRects(letters),
             (std::vector<tagRECT>{{0, 0, 18, 10}, {30, 0, 38, 10}, {40, 0, 58, 10}, {60, 0, 68, 10}}));
 }
 

@@ -117,7 +117,7 @@ bool palette_colors_close(const PALETTE& palette, int i, int j, i32 limit) {
   return i == j || color_distance(palette[i], palette[j]) < limit;
 }
 
-bool palette_colors_close_perceptual(const PALETTE& palette, int i, int j, i32 limit) {
+bool palette_colors_close_perceptual(std::span<const RGB8> palette, std::size_t i, std::size_t j, i32 limit) {
   return i == j || color_distance_perceptual(palette[i], palette[j]) < limit;
 }
 

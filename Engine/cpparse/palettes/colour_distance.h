@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "host/base/geometry.h"
 #include "host/base/types.h"
@@ -36,7 +37,7 @@ bool is_neutral_color(RGB8 c, i32 tolerance);
 
 // Whether two entries are the same or less than `limit` apart.
 bool palette_colors_close(const PALETTE& palette, int i, int j, i32 limit);
-bool palette_colors_close_perceptual(const PALETTE& palette, int i, int j, i32 limit);
+bool palette_colors_close_perceptual(std::span<const RGB8> palette, std::size_t i, std::size_t j, i32 limit);
 
 // Greys that are nearly black or white become so; other colours stay. `strict` takes fewer.
 RGB8 snap_gray_color(RGB8 c, bool strict = false);
