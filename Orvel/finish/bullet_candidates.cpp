@@ -165,7 +165,7 @@ class BULLET_SEARCH {
     std::vector<std::vector<SHOWN*>> groups;
     const auto settle = [&](const std::vector<SHOWN*>& group) {
       const auto shows_sign = [&](const SHOWN* one) {
-        return one->shape.code != 0 && !one->shape.like_letter && one->shape.code == group.front()->shape.code;
+        return one->shape.code != 0 && one->shape.code == group.front()->shape.code;
       };
       if (group.size() < LEAST && !(group.size() == PAIR && std::ranges::all_of(group, shows_sign))) return;
       const u16 sign = sign_of(group, starts);

@@ -139,8 +139,9 @@ SIGN_SHAPE shape_of_sign(const SIGN_PICTURE& picture, tagSIZE size, i32 line_hei
     for (i32 i = 0; i < SIDE * SIDE; ++i) outline[static_cast<u32>(i)] = picture.at(i % SIDE, i / SIDE) >= HALF / 2;
   const CELLS whole = silhouette(outline);
   if (is_hollow) {
+    const bool is_slim = 5 * size.cx >= 2 * size.cy && size.cx <= size.cy;  // as lozenges are in most faces
+    if ((is_even || is_slim) && likeness(whole, in_diamond) >= LIKE) return {LOZENGE};
     if (!is_even) return {};
-    if (likeness(whole, in_diamond) >= LIKE) return {LOZENGE};
     const bool is_round = 10 * std::abs(size.cx - size.cy) <= std::max(size.cx, size.cy);
     return is_round && likeness(whole, in_disc) >= VERY_LIKE ? SIGN_SHAPE{CIRCLE, true} : SIGN_SHAPE{};
   }

@@ -81,7 +81,7 @@ TEST(Bullets, AreNotAsSlimAsLetters) {
 }
 
 TEST(Bullets, OfTwoItemsAreKnownByTheirShape) {
-  for (const char* sign : {"✓", "■", "❑"}) {
+  for (const char* sign : {"○", "◊", "✓", "■", "❑"}) {
     const std::string mark = sign;
     EXPECT_EQ(read_list({mark}, {"coal", "boats"}), mark + "* coal/" + mark + "* boats/");
   }
