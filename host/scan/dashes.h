@@ -9,4 +9,7 @@ namespace zenk {
 // above and below it.
 bool is_dash_between_letters(const tagRECT& stroke, const CImage& bw, i32 resolution);
 
+// The same for a thin stroke aslant, as tall as they are.
+bool is_slash_between_letters(const tagRECT& stroke, const CImage& bw, i32 resolution);
+
 }  // namespace zenk

@@ -7,6 +7,7 @@
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
+#include "host/image/leptonica_bridge.h"
 #include "host/scan/cell_maps.h"
 #include "host/scan/dashes.h"
 
@@ -166,16 +167,18 @@ class LETTER_COUNT {
   std::vector<i32> before_, after_;
 };
 
-// --- Dashes ---
+// --- Dashes and slashes ---
 
-// Dashes as thin as hairlines hang together with no ink.
-std::vector<tagRECT> find_dashes(const INK_LABELS& pieces, const CImage& bits, i32 resolution) {
-  std::vector<tagRECT> dashes;
-  for (u32 piece = 0; piece < pieces.piece_limit(); ++piece)
-    if (const tagRECT& box = pieces.box(piece);
-        !pieces.is_piece(piece) && box.left < box.right && is_dash_between_letters(box, bits, resolution))
-      dashes.push_back(box);
-  return dashes;
+// Dashes and slashes may be as thin as hairlines. They stand between letters, and touch some.
+bool find_thin_marks(const CImage& thin, const CImage& bits, i32 resolution, std::vector<tagRECT>& marks) {
+  const PixPtr ink(to_pix(bits)), grown(pixDilateBrick(nullptr, ink.get(), 3, 3)), all(to_pix(thin));
+  const PixPtr apart(grown && all ? pixSubtract(nullptr, all.get(), grown.get()) : nullptr);
+  CImage strokes;
+  if (!apart || !from_pix(apart.get(), strokes)) return false;
+  for (const tagRECT& box : INK_LABELS::boxes_of(strokes))
+    if (is_dash_between_letters(box, bits, resolution) || is_slash_between_letters(box, bits, resolution))
+      marks.push_back(box);
+  return true;
 }
 
 bool mend_broken_letters(const INK_LABELS& whole, i32 resolution, CImage& bits) {
@@ -196,10 +199,11 @@ bool mend_broken_letters(const INK_LABELS& whole, i32 resolution, CImage& bits) 
 bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, CImage& bits) {
   CImage thin;
   if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, bits)) return false;
-  const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt, but for dashes
-  const std::vector<tagRECT> dashes = find_dashes(whole, bits, resolution);
+  const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt, but for dashes and slashes
+  std::vector<tagRECT> marks;
+  if (!find_thin_marks(thin, bits, resolution, marks)) return false;
   if (!(everywhere ? whole.draw(bits) : mend_broken_letters(whole, resolution, bits))) return false;
-  for (const tagRECT& box : dashes) bits.CopyRect(thin, &box, {static_cast<i16>(box.left), static_cast<i16>(box.top)});
+  for (const tagRECT& box : marks) bits.CopyRect(thin, &box, {static_cast<i16>(box.left), static_cast<i16>(box.top)});
   return true;
 }
 

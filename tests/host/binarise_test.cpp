@@ -69,19 +69,33 @@ TEST(BinariseTest, ThePalestLettersOfPalePagesAreInk) {
   EXPECT_LT(share_of_pale_ink(30), 0.05);
 }
 
-// Between letters a thin light stroke is a dash. In the blank below them it is dirt.
+// Between letters a thin light stroke is a dash, also where it touches one. In the blank below them it is dirt.
 TEST(BinariseTest, ThinDashesBetweenLettersAreInk) {
   CImage grey, bw;
   ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
   std::mt19937 random(3);
   const auto is_stroke = [](i32 x, i32 y) { return y % 100 < 28 && x % 16 < 5 && x % 160 > 32; };
-  const auto is_dash = [](i32 x, i32 y) { return (y % 100 == 14 || y % 100 == 64) && x % 160 >= 2 && x % 160 < 36; };
+  const auto is_dash = [](i32 x, i32 y) { return (y % 100 == 14 || y % 100 == 64) && x % 160 >= 2 && x % 160 < 48; };
   for (i32 y = 0; y < grey.height; ++y)
     for (i32 x = 0; x < grey.width; ++x)
       grey.row(y)[x] = static_cast<u8>((is_stroke(x, y) ? 30 : is_dash(x, y) ? 160 : 225) + random() % 5);
   ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
   EXPECT_TRUE(bw.GetPixel(340, 214));
   EXPECT_FALSE(bw.GetPixel(340, 264));
+}
+
+TEST(BinariseTest, ThinSlashesBetweenLettersAreInk) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
+  std::mt19937 random(3);
+  const auto is_stroke = [](i32 x, i32 y) { return y % 100 < 28 && x % 12 < 4 && (x % 168 < 28 || x % 168 >= 60); };
+  const auto is_slash = [](i32 x, i32 y) { return y % 50 < 28 && x % 168 == 54 - 20 * (y % 50) / 28; };
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x)
+      grey.row(y)[x] = static_cast<u8>((is_stroke(x, y) ? 30 : is_slash(x, y) ? 180 : 225) + random() % 5);
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  EXPECT_TRUE(bw.GetPixel(212, 214));
+  EXPECT_FALSE(bw.GetPixel(212, 264));
 }
 
 // The shadow of a fold runs down the sheet, rough and grey, across lines of black strokes. Beside it stands a grey stem
