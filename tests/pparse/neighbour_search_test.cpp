@@ -130,6 +130,21 @@ TEST(NeighbourSearch, PiecesOfAWornColumnRuleAreNoLetters) {
   }
 }
 
+// Letters like "i" that stand below each other, above the frame of a picture.
+TEST(NeighbourSearch, StrokesInLargeTypeAreNoWornRule) {
+  std::vector<I2BOX> boxes{{392, 620, 396, 900}};
+  for (i32 y = 100; y < 600; y += 60) {
+    for (i32 x = 40; x < 760; x += 40)
+      if (x != 400) boxes.push_back({x, y, x + 24, y + 40});
+    boxes.push_back({392, y, 396, y + 4});
+    boxes.push_back({392, y + 12, 396, y + 40});
+    boxes.push_back({404, y, 428, y + 40});
+  }
+  BOXED_CLUMPS page(boxes);
+  search_neighbourhood(page.region, 300, {});
+  EXPECT_EQ(page.region.clumps.size(), std::ssize(boxes));
+}
+
 TEST(NeighbourSearch, ACancelledJobEndsAtOnce) {
   BOXED_CLUMPS page({{500, 500, 512, 524}, {600, 600, 602, 602}});
   engine_state().cancel(1);

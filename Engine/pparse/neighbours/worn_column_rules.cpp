@@ -33,8 +33,7 @@ class WORN_RULES {
   WORN_RULES(POLY_REGN& region, i32 dpi) : region_(region), dpi_(dpi), letter_height_(usual_letter_height()) {}
 
   void run() {
-    constexpr i32 LOWEST_LETTER = 30;  // parts of an inch; what is lower are dots of a picture
-    if (LOWEST_LETTER * letter_height_ < dpi_) return;
+    if (letter_height_ == 0) return;
     find_pieces();
     for (std::size_t i = 0; i < pieces_.size(); ++i)
       if (!taken_[i])
@@ -48,11 +47,13 @@ class WORN_RULES {
 
   // 0 where there is hardly any text.
   i32 usual_letter_height() const {
-    constexpr i32 IN_TEXT = 8;  // line score
+    constexpr i32 IN_TEXT = 8;         // line score
+    constexpr i32 LOWEST_LETTER = 30;  // parts of an inch; what is lower are dots of a picture
     constexpr std::size_t FEWEST = 100;
     std::vector<i32> heights;
     for (const CLUMP* clump : region_.clumps)
-      if (clump->line_score >= IN_TEXT) heights.push_back(clump->box.height());
+      if (clump->line_score >= IN_TEXT && LOWEST_LETTER * clump->box.height() >= dpi_)
+        heights.push_back(clump->box.height());
     if (heights.size() < FEWEST) return 0;
     const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
     std::ranges::nth_element(heights, middle);
@@ -104,18 +105,27 @@ class WORN_RULES {
     return chain;
   }
 
-  // Some of it must be longer than any letter, and what is not must not stand in lines: rows may begin with ones.
+  // Some of it must be longer than any letter, and what is not must not stand in lines: rows may begin with ones. An
+  // "i" in large type has room beside it, and its dot stands in no line.
   bool is_worn_rule(const CHAIN& chain) const {
     std::ptrdiff_t rules = 0, on_baseline = 0, others = 0;
+    const PIECE* before = nullptr;
     for (const std::size_t i : chain) {
       const PIECE& piece = pieces_[i];
       if (piece.rule || piece.box.height() > std::max(2 * letter_height_, 4 * piece.box.width()))
         ++rules;
+      else if (stands_on_baseline(*piece.clump))
+        ++on_baseline, others -= before && is_dot_above(*before, piece);
       else
-        ++(stands_on_baseline(*piece.clump) ? on_baseline : others);
+        ++others;
+      before = &piece;
     }
     const bool any_clump = std::ranges::any_of(chain, [this](std::size_t i) { return pieces_[i].clump; });
     return chain.size() > 1 && any_clump && rules > 0 && on_baseline <= others;
+  }
+
+  bool is_dot_above(const PIECE& dot, const PIECE& stem) const {
+    return dot.clump && 2 * dot.box.height() < letter_height_ && 2 * (stem.box.y0 - dot.box.y1) < letter_height_;
   }
 
   bool stands_on_baseline(const CLUMP& clump) const {
