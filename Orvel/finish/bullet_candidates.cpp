@@ -353,9 +353,10 @@ class BULLET_SEARCH {
 
   void check_gap(BULLET_CANDIDATE& candidate) const {
     // A serif makes an arrow of an "l", and a stem is as dense as a square: what was read as a letter is one, when the
-    // next one stands as close as in a word.
-    if (candidate.letters == 1 && ChrUIsAlNum(letters_[static_cast<u32>(candidate.first)].code) &&
-        candidate.gap <= sizes_.word_gap / 2) {
+    // next one stands as close as in a word. So is the first slash of "//".
+    const u16 read = candidate.letters == 1 ? letters_[static_cast<u32>(candidate.first)].code : u16{0};
+    const bool is_repeated = read == '/' && letters_[static_cast<u32>(candidate.next)].code == '/';
+    if ((ChrUIsAlNum(read) && candidate.gap <= sizes_.word_gap / 2) || is_repeated) {
       candidate.refusal = REFUSAL::CLOSE_TO_TEXT;
       return;
     }

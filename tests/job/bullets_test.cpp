@@ -56,6 +56,7 @@ TEST(Bullets, AreKnownByTheirShapeWhateverTheyWereReadAs) {
 TEST(Bullets, AreNoLabelsAndNoWords) {
   EXPECT_EQ(read_list({"a", "b", "c"}, {"coal", "boats", "old maps"}), "a coal/b boats/c old maps/");
   EXPECT_EQ(read_list({"I"}, {"coal", "boats", "old maps", "the harbour"}), "I coal/I boats/I old maps/I the harbour/");
+  EXPECT_EQ(read_list({}, {"// coal", "// boats", "// old maps"}, 0), "// coal/// boats/// old maps/");
   // Serifs make arrows of stems.
   const std::string words = read_list({}, {"lekked swinneys", "letterbombs", "interdependencies", "lamps"}, 0);
   EXPECT_EQ(words, "lekked swinneys/letterbombs/interdependencies/lamps/");
