@@ -161,8 +161,8 @@ std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) 
   if (!score) return std::nullopt;
   GAP gap{.score = *score};
   gap.width = gap_with_slant(*left.letter, left.font(), *right.letter, right.font(), region_.clumps) +
-              (language_group_mask() & LANG_GROUP_CYRILLIC ? 0 : score->pair_gap) - room_beside_one(left, true) -
-              room_beside_one(right, false);
+              (language_group_mask() & LANG_GROUP_CYRILLIC ? 0 : score->pair_gap) - room_beside_one(left, right, true) -
+              room_beside_one(right, left, false);
   gap.expected = gap_expected(left, right, gap.width);
   const auto z = [&](f64 width) {
     return Z_SCORES{(width - score->letter_mean) / std::max(score->letter_spread, 0.1f),
@@ -252,10 +252,11 @@ bool GAP_JUDGE::is_at_quote(std::size_t i) const {
 }
 
 // A "1" stands in a cell as wide as that of other figures, and leaves room there behind it, or before it.
-f64 GAP_JUDGE::room_beside_one(const TEXT_LETTER& one, bool behind) const {
+f64 GAP_JUDGE::room_beside_one(const TEXT_LETTER& one, const TEXT_LETTER& beside, bool behind) const {
   constexpr f64 PITCH = 1.1;       // x-heights, where the font has shown no figures
   constexpr f64 USUAL_ROOM = 0.1;  // beside any figure, in parts of the pitch
-  if (one.code() != '1') return 0;
+  const bool is_one = one.code() == '1' || (is_one_of(one.code(), u"Il") && ChrUIsDigit(beside.code()));
+  if (!is_one) return 0;
   const CLUMP& clump = *one.letter->first_clump;
   f64 pitch = digit_pitch(one);
   if (pitch <= 0) pitch = lp_digit_pitch(region_, one.word_index, one.letter_index, one.font());
