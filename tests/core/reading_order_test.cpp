@@ -256,6 +256,17 @@ TEST(ReadingOrder, OneRightOrderForEveryOrderOfTheInput) {
 }
 
 // A dark band at the head of the page has grown together with a picture below it, on the right.
+// Where its frame is worn.
+TEST(ReadingOrder, ATableMayHaveAnOpenCell) {
+  const auto drawn = regions_of({.rows = {"-AAA BBB CCC", "-DDD EEE FFF", "-GGG HHH III"}, .is_ruled = true});
+  drawn.at('F')->type = TEXT_REGN;
+  std::vector<POLY_REGN*> regions, expected;
+  for (const auto& [letter, region] : drawn) expected.push_back(region.get());
+  regions.assign(expected.rbegin(), expected.rend());
+  regions_sort_reading_order(regions);
+  EXPECT_EQ(regions, expected);
+}
+
 TEST(ReadingOrder, TitlesOfDarkBandsComeWhereTheyStand) {
   POLY_REGN band, left, right;
   auto* title = new POLY_REGN;

@@ -194,7 +194,9 @@ class LEVEL {
     const PLACES places(box_);
     BLOCK_READER reader(box_, ordered, view);
     const auto is_cell = [](const BLOCK& b) { return b.region && b.region->type == CELL_REGN; };
-    if (is_small && inserts_.empty() && std::ranges::all_of(text_, is_cell)) {
+    // A worn table has open cells, whose text stands by itself.
+    const bool is_table = !text_.empty() && 4 * std::ranges::count_if(text_, is_cell) >= 3 * std::ssize(text_);
+    if (is_small && inserts_.empty() && is_table) {
       reader.read_cells(std::move(text_));
       ordered.insert(ordered.end(), noise_.begin(), noise_.end());
       return ordered;
