@@ -154,7 +154,11 @@ bool search_neighbourhood(POLY_REGN& region, i32 dpi, const NHOOD_OPTIONS& optio
   nhood_repeats(graph);
   if (pparse_display_clumpdirs) show_buckets_window(graph);
   if (!(flags & DECOMP_NO_TURNED_SEARCH)) {
-    if (flags & DECOMP_VERTICAL) return search_neighbourhood_transposed(region, graph, options, flags);
+    if (flags & DECOMP_VERTICAL) {
+      const bool has_vertical = search_neighbourhood_transposed(region, graph, options, flags);
+      if (!cancelled()) find_worn_column_rules(region, dpi);
+      return has_vertical;
+    }
     search_upright_lines(graph, options);
   }
   nhood_return_clumps(graph, clumps);

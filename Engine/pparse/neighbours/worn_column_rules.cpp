@@ -10,27 +10,25 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/zone_part.h"
+#include "Engine/pparse/records/axis.h"
 
 namespace zenk {
 
 namespace {
 
-// A clump that may be left of a rule, or a rule that was found.
+// A clump that may be left of a rule, or a rule that was found. Where lines run up or down, all boxes are turned.
 struct PIECE {
   I2BOX box;
   CLUMP* clump = nullptr;
   ZONE_PART* rule = nullptr;
-
-  f32 top() const { return rule ? rule->p1.x : middle(); }  // where its ends lie
-  f32 bottom() const { return rule ? rule->p2.x : middle(); }
-
- private:
-  f32 middle() const { return static_cast<f32>(box.x0 + box.x1) / 2; }
+  f32 top = 0, bottom = 0;  // the x of its ends
 };
 
 class WORN_RULES {
  public:
-  WORN_RULES(POLY_REGN& region, i32 dpi) : region_(region), dpi_(dpi), letter_height_(usual_letter_height()) {}
+  // `text` is the axis along which its lines run.
+  WORN_RULES(POLY_REGN& region, Axis text, i32 dpi)
+      : region_(region), text_(text), dpi_(dpi), letter_height_(usual_letter_height()) {}
 
   void run() {
     if (letter_height_ == 0) return;
@@ -44,6 +42,9 @@ class WORN_RULES {
   using CHAIN = std::vector<std::size_t>;  // pieces one below the other
 
   i32 thickest() const { return dpi_ / 30; }
+  I2BOX turned(const I2BOX& box) const { return text_ == Axis::X ? box : I2BOX(box.y0, box.x0, box.y1, box.x1); }
+
+  u32 kind() const { return text_ == Axis::X ? PART_VERTICAL : PART_HORIZONTAL; }
 
   // 0 where there is hardly any text.
   i32 usual_letter_height() const {
@@ -51,9 +52,11 @@ class WORN_RULES {
     constexpr i32 LOWEST_LETTER = 30;  // parts of an inch; what is lower are dots of a picture
     constexpr std::size_t FEWEST = 100;
     std::vector<i32> heights;
-    for (const CLUMP* clump : region_.clumps)
-      if (clump->line_score >= IN_TEXT && LOWEST_LETTER * clump->box.height() >= dpi_)
-        heights.push_back(clump->box.height());
+    for (const CLUMP* clump : region_.clumps) {
+      const i32 height = box_extent(clump->box, across(text_));
+      const bool runs_so = clump_test_flags(*clump, CLUMP::VERTICAL) == (text_ == Axis::Y);
+      if (clump->line_score >= IN_TEXT && runs_so && LOWEST_LETTER * height >= dpi_) heights.push_back(height);
+    }
     if (heights.size() < FEWEST) return 0;
     const auto middle = heights.begin() + static_cast<std::ptrdiff_t>(heights.size() / 2);
     std::ranges::nth_element(heights, middle);
@@ -62,13 +65,17 @@ class WORN_RULES {
 
   void find_pieces() {
     const std::vector<CLUMP*> clumps(region_.clumps.begin(), region_.clumps.end());
-    boxes_.assign(static_cast<i32>(clumps.size()), [&clumps](i32 i) { return clumps[static_cast<u32>(i)]->box; });
-    for (CLUMP* clump : clumps)
-      if (clump->box.width() <= thickest() && !clump->outlines.empty() && has_room(clump->box))
-        pieces_.push_back({clump->box, clump});
+    boxes_.assign(static_cast<i32>(clumps.size()), [&](i32 i) { return turned(clumps[static_cast<u32>(i)]->box); });
+    for (CLUMP* clump : clumps) {
+      const I2BOX box = turned(clump->box);
+      const f32 middle = static_cast<f32>(box.x0 + box.x1) / 2;
+      if (box.width() <= thickest() && !clump->outlines.empty() && has_room(box))
+        pieces_.push_back({box, clump, nullptr, middle, middle});
+    }
     if (pieces_.empty()) return;
     for (ZONE_PART* part : region_.rule_parts)
-      if (part->kind == PART_VERTICAL && part->style == 0) pieces_.push_back({part->box, nullptr, part});
+      if (part->kind == kind() && part->style == 0)
+        pieces_.push_back({turned(part->box), nullptr, part, coordinate(part->p1, text_), coordinate(part->p2, text_)});
     std::ranges::stable_sort(pieces_, {}, [](const PIECE& p) { return p.box.y0; });
     taken_.resize(pieces_.size());
   }
@@ -95,7 +102,7 @@ class WORN_RULES {
       const PIECE &last = pieces_[chain.back()], &next = pieces_[i];
       const i32 gap = next.box.y0 - last.box.y1;
       if (2 * gap > dpi_) break;
-      const f32 aside = std::abs(next.top() - last.bottom());
+      const f32 aside = std::abs(next.top - last.bottom);
       if (taken_[i] || aside > ASIDE + SLANT * static_cast<f32>(std::max(gap, 0))) continue;
       const I2BOX between(std::min(last.box.x0, next.box.x0), last.box.y1, std::max(last.box.x1, next.box.x1),
                           next.box.y0);
@@ -129,7 +136,8 @@ class WORN_RULES {
   }
 
   bool stands_on_baseline(const CLUMP& clump) const {
-    return clump.band_bottom > clump.band_top && 8 * std::abs(clump.box.y1 - clump.band_bottom) <= letter_height_ &&
+    return text_ == Axis::X && clump.band_bottom > clump.band_top &&
+           8 * std::abs(clump.box.y1 - clump.band_bottom) <= letter_height_ &&
            4 * clump.box.height() >= 3 * (clump.band_bottom - clump.band_top);
   }
 
@@ -146,11 +154,11 @@ class WORN_RULES {
     auto* rule = new ZONE_PART;
     region_.rule_parts.append_at_end(rule);
     const PIECE &first = pieces_[chain.front()], &last = pieces_[chain.back()];
-    rule->kind = PART_VERTICAL;
-    rule->p1 = {first.top(), static_cast<f32>(first.box.y0)};
-    rule->p2 = {last.bottom(), static_cast<f32>(last.box.y1)};
-    rule->length = rule->p2.y - rule->p1.y;
-    rule->box = first.box;
+    rule->kind = kind();
+    coordinate(rule->p1, text_) = first.top, coordinate(rule->p1, across(text_)) = first.box.y0;
+    coordinate(rule->p2, text_) = last.bottom, coordinate(rule->p2, across(text_)) = last.box.y1;
+    rule->length = static_cast<f32>(last.box.y1 - first.box.y0);
+    rule->box = pieces_[chain.front()].clump->box;
     for (const std::size_t i : chain)
       rule->thickness = std::max(rule->thickness, static_cast<f32>(pieces_[i].box.width()));
     return *rule;
@@ -160,7 +168,7 @@ class WORN_RULES {
   void move_outlines(CLUMP& clump, ZONE_PART& rule) {
     rule.box |= clump.box;
     for (POLY_STEP* outline : clump.outlines) {
-      poly_set_shape_class(*outline, PART_VERTICAL);
+      poly_set_shape_class(*outline, static_cast<int>(kind()));
       poly_set_flag(*outline, POLY_PART_OF_LINE);
       poly_set_flag(*outline, POLY_CLUMP, false);
       rule.outlines.push_back(outline);
@@ -170,6 +178,7 @@ class WORN_RULES {
   }
 
   POLY_REGN& region_;
+  const Axis text_;
   const i32 dpi_, letter_height_;
   BoxIndex boxes_;             // of the clumps as they were
   std::vector<PIECE> pieces_;  // from top to bottom
@@ -178,6 +187,8 @@ class WORN_RULES {
 
 }  // namespace
 
-void find_worn_column_rules(POLY_REGN& region, i32 dpi) { WORN_RULES(region, dpi).run(); }
+void find_worn_column_rules(POLY_REGN& region, i32 dpi) {
+  for (const Axis text : {Axis::X, Axis::Y}) WORN_RULES(region, text, dpi).run();
+}
 
 }  // namespace zenk
