@@ -76,7 +76,7 @@ struct GROUND {
 // Nothing where no middle grey covers much of the image.
 std::optional<GROUND> find_ground(const CImage& grey, f32 white) {
   constexpr i32 SAMPLING = 3, EVEN = 12;
-  constexpr f32 LEAST_GROUND = 0.45f, LEAST_LETTERS = 0.02f, DARK_PRINT = 0.75f;  // the last is of the ground
+  constexpr f32 LEAST_GROUND = 0.45f, LEAST_LETTERS = 0.006f, DARK_PRINT = 0.75f;  // the last is of the ground
   std::array<u32, 256> counts{};
   u32 all = 0;
   for (i32 y = 0; y < grey.height; y += SAMPLING)

@@ -360,7 +360,7 @@ bool cut_print_on_even_grey(CImage grey, const std::vector<tagRECT>& samples, CI
     GREY_COUNTS bare{}, all{};
     for (const tagRECT& box : samples) count_greys(grey, box, bare);
     count_greys(grey, grey.bounds(), all);
-    const i32 ground = dark_grey(bare, 2), darkest_dot = dark_grey(bare, 1000), ink = dark_grey(all, 100);
+    const i32 ground = dark_grey(bare, 2), darkest_dot = dark_grey(bare, 30), ink = dark_grey(all, 100);
     if (ground - ink < LEAST_CONTRAST) return false;
     if (3 * (ground - darkest_dot) <= ground - ink) return cut_grey(grey, (ground + ink) / 2, print);
   }

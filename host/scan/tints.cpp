@@ -299,7 +299,7 @@ bool lies_on_paper(const Scan& scan, i32 cell_size, const Area& area) {
   l_int32 cells = 0, touching = 0;
   pixCountPixels(area.surroundings.get(), &cells, nullptr);
   pixCountPixels(checked(pixAnd(nullptr, area.surroundings.get(), reached.get())).get(), &touching, nullptr);
-  return touching <= (scan.is_negative ? cells / 5 : cells * 2 / 5);
+  return touching <= (scan.is_negative ? cells / 5 : cells / 2);
 }
 
 // The squares of WINDOW cells inside the area, as boxes in pixels of the page.
