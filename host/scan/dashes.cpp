@@ -17,12 +17,16 @@ bool has_ink(const CImage& bw, i32 left, i32 right, i32 top, i32 bottom) {
 bool is_dash_between_letters(const tagRECT& stroke, const CImage& bw, i32 resolution) {
   const i32 width = stroke.width(), height = stroke.height();
   if (width < resolution / 40 || width > resolution / 6 || height > resolution / 50 || width < 3 * height) return false;
-  const i32 reach = resolution / 15, beyond = resolution / 60;
+  const bool is_long = width >= resolution / 20;  // an en dash at least, which may have a blank on each side
+  const i32 reach = resolution / (is_long ? 8 : 15), beyond = resolution / 60;
   const auto has_letter = [&](i32 left, i32 right) {
     return has_ink(bw, left, right, stroke.top - beyond - 2, stroke.top - beyond) &&
            has_ink(bw, left, right, stroke.bottom + beyond, stroke.bottom + beyond + 2);
   };
-  return has_letter(stroke.left - reach, stroke.left) && has_letter(stroke.right, stroke.right + reach);
+  const i32 middle = (stroke.top + stroke.bottom) / 2;  // one that opens a line has letters on its right alone
+  const bool opens_line =
+      is_long && !has_ink(bw, stroke.left - resolution / 2, stroke.left - 1, middle - beyond, middle + beyond);
+  return (opens_line || has_letter(stroke.left - reach, stroke.left)) && has_letter(stroke.right, stroke.right + reach);
 }
 
 bool is_slash_between_letters(const tagRECT& stroke, const CImage& bw, i32 resolution) {

@@ -81,6 +81,7 @@ TEST(BinariseTest, ThinDashesBetweenLettersAreInk) {
       grey.row(y)[x] = static_cast<u8>((is_stroke(x, y) ? 30 : is_dash(x, y) ? 160 : 225) + random() % 5);
   ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
   EXPECT_TRUE(bw.GetPixel(340, 214));
+  EXPECT_TRUE(bw.GetPixel(30, 214));  // opens the line
   EXPECT_FALSE(bw.GetPixel(340, 264));
 }
 
