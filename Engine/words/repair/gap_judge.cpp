@@ -190,7 +190,7 @@ CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {
   const std::optional<GAP> gap = measure(i, letter_gap);
   if (!gap) return CHANGE::NONE;
   if (gap->width < THIN_SPACE * gap->score.space_mean && is_set_off(i)) return keep_whole(right);
-  if (gap->width < BOUND_MARK * gap->score.space_mean && is_bound(i)) return keep_whole(right);
+  if (gap->width < BOUND_MARK * gap->score.space_mean && (is_bound(i) || is_in_time(i))) return keep_whole(right);
   if (right.space) {
     if (gap->a.is_word_gap() || gap->b.is_word_gap()) return part(right);
     // In lines set tight, words stand closer than elsewhere on the page, but still apart.
@@ -218,6 +218,19 @@ bool GAP_JUDGE::is_set_off(std::size_t i) const {
   const bool ends_word = i + 1 == text_.size() || text_[i + 1].space || text_[i + 1].starts_line;
   return (is_one_of(l, OPENING) && ChrUIsAlNum(r)) || (is_one_of(r, CLOSING) && ChrUIsAlNum(l)) ||
          (is_one_of(l, STOPS) && is_one_of(r, QUOTES) && ends_word) || is_at_quote(i);
+}
+
+// Whether a colon stands there in the middle between two figures: in typewriter faces it has as much room on both sides
+// as a space takes elsewhere.
+bool GAP_JUDGE::is_in_time(std::size_t i) const {
+  constexpr f64 PART = 0.15;  // of the distance between the figures
+  const std::size_t colon = text_[i].code() == ':' ? i : i - 1;
+  if (text_[colon].code() != ':' || colon == 0 || colon + 1 >= text_.size() || text_[colon].starts_line ||
+      text_[colon + 1].starts_line || !ChrUIsDigit(text_[colon - 1].code()) || !ChrUIsDigit(text_[colon + 1].code()))
+    return false;
+  const auto middle = [this](std::size_t k) { return letter_centre_x(*text_[k].letter, region_.clumps); };
+  const f64 before = middle(colon) - middle(colon - 1), behind = middle(colon + 1) - middle(colon);
+  return std::abs(before - behind) <= PART * (before + behind);
 }
 
 // Whether a comma or a full stop stands there, which no language parts from its word or number. A row of them is a

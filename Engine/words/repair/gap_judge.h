@@ -57,6 +57,7 @@ class GAP_JUDGE {
   bool is_too_narrow(std::size_t i) const;
   bool is_set_off(std::size_t i) const;
   bool is_bound(std::size_t i) const;
+  bool is_in_time(std::size_t i) const;
   bool is_at_quote(std::size_t i) const;
   f64 gap_expected(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 gap) const;
   f64 room_beside_one(const TEXT_LETTER& one, const TEXT_LETTER& beside, bool behind) const;
