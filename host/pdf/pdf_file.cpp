@@ -27,11 +27,13 @@ namespace {
 
 // Drawn pages with figures are parsed by their layers, not as scans.
 INT_THRESHOLD pdf_parse_drawing{"pdf_parse_drawing", 1};
+// Pages that take longer to draw come as their text alone.
+INT_THRESHOLD pdf_drawing_seconds{"pdf_drawing_seconds", 10};
 
 constexpr f64 POINTS = 72;  // an inch
 constexpr f64 DRAWN_DPI = 300, LEAST_DPI = 72, MOST_DPI = 600;
 constexpr f64 MOST_PIXELS = 60e6;
-constexpr std::chrono::seconds TIME_LIMIT{10};
+constexpr int TEXT_SECONDS = 10;  // for that text
 
 // Damage that the library met while this thread drew a page. It draws what is left, and answers nothing.
 thread_local i32 damage = 0;
@@ -278,11 +280,11 @@ struct PAINTED_PAGE {
 
 class PAINTER {
  public:
-  PAINTER(PDFDoc& document, int page_number, const LoadOptions& options)
+  PAINTER(PDFDoc& document, int page_number, const LoadOptions& options, int seconds)
       : document_(document),
         number_(page_number + 1),
         options_(options),
-        deadline_(PAGE_DRAWING::CLOCK::now() + TIME_LIMIT),
+        deadline_(PAGE_DRAWING::CLOCK::now() + std::chrono::seconds(seconds)),
         width_(document.getPageCropWidth(number_) / POINTS),
         height_(document.getPageCropHeight(number_) / POINTS) {}
 
@@ -450,12 +452,12 @@ RECERR PDF_FILE::load(int page_number, const LoadOptions& options, std::unique_p
     Page* const page = page_number >= 0 && page_number < pages_ ? document_->getPage(page_number + 1) : nullptr;
     if (!page) return zTorSetError(ERR_FILE, __FILE__, __LINE__, path_.c_str());
     damage += has_lost_its_contents(*document_, *page);
-    const PAINTER painter(*document_, page_number, options);
+    const PAINTER painter(*document_, page_number, options, pdf_drawing_seconds);
     if (!painter.has_size()) return ERR_IMAGE_SIZE;
     PAINTED_PAGE drawn;
     RECERR error = painter.paint(drawn);
     lacks_drawings_ = error == ERR_TIMEOUT;
-    if (lacks_drawings_) error = PAINTER(*document_, page_number, options).paint_text(drawn);
+    if (lacks_drawings_) error = PAINTER(*document_, page_number, options, TEXT_SECONDS).paint_text(drawn);
     if (error) return error;
     if (drawn.is_scan) {
       scan_ = std::move(drawn.image);

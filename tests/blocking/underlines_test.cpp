@@ -11,36 +11,46 @@
 #include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/noise/underlined_letters.h"
+#include "Engine/blocking/text_lines.h"
 #include "drawn/drawn_page.h"
 #include "tests/blocking/read_page.h"
 
 namespace zenk {
 namespace {
 
-// The one line of a drawn page, as line making leaves it.
-struct UNDERLINED_LINE {
-  explicit UNDERLINED_LINE(drawn::Drawing& drawing) : image(drawing.bw) {
+constexpr i32 INK = 7;  // the colour of all outlines
+
+// The clumps of a drawn page, in one region.
+struct CLUMPS_OF_PAGE {
+  explicit CLUMPS_OF_PAGE(drawn::Drawing& drawing) : image(drawing.bw) {
     engine_state().allow();
     region = &region_from_box(image.x_size(), image.y_size(), tree);
     region->type = TEXT_REGN;
     load_outlines_into_tree(image, tree, false);
     for (POLY_BASE* node : region->children) {
+      poly_set_color(*node, INK);
       CLUMP* const clump = clump_from_outline(*as_outline(node)).release();
       clump->band_top = clump->box.y0, clump->band_bottom = clump->box.y1;
       letter_for_clump(*clump, nullptr);
       region->clumps.append_at_end(clump);
     }
     texts = {region};
-    MakeLines(texts, 300);
-    EXPECT_EQ(region->lines.size(), 1);
-    BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
-    remove_underlines(job, texts);
   }
 
   PIXELS image;
   POLY_LIST tree, columns;
   POLY_REGN* region = nullptr;
   std::vector<POLY_REGN*> texts, others;
+  BlockingJob job{.image = image, .tree = tree, .text_regions = texts, .nontext_regions = others, .columns = columns};
+};
+
+// The one line of a drawn page, as line making leaves it.
+struct UNDERLINED_LINE : CLUMPS_OF_PAGE {
+  explicit UNDERLINED_LINE(drawn::Drawing& drawing) : CLUMPS_OF_PAGE(drawing) {
+    MakeLines(texts, 300);
+    EXPECT_EQ(region->lines.size(), 1);
+    remove_underlines(job, texts);
+  }
 };
 
 TEST(Underlines, LeaveTheLettersThatTheyTouch) {
@@ -74,6 +84,25 @@ TEST(Underlines, LeaveTheLettersThatTheyTouch) {
   const auto marked =
       std::ranges::count_if(region.clumps, [](const CLUMP* clump) { return clump->underline_size > 0; });
   EXPECT_EQ(marked, 10);
+}
+
+// Page parse may have taken the ink of letters for a rule, which is cut off its underline afterwards, and is gone then.
+TEST(Underlines, LeaveRulesTheirColourWhenTheirInkIsCut) {
+  drawn::Page text;
+  text.add(drawn::Text{.paragraphs = {{.text = "Old <u>happy gypsy</u> farm", .font = {.size = 16}}},
+                       .columns = {{20, 20, 300, 30}}});
+  drawn::Drawing drawing = drawn::draw(text);
+  CLUMPS_OF_PAGE page(drawing);
+  const CLUMP& widest =
+      **std::ranges::max_element(page.region->clumps, {}, [](const CLUMP* c) { return c->box.width(); });
+  auto* rule = new ZONE_PART;
+  rule->outlines = widest.outlines;
+  page.region->rule_parts.append_at_end(rule);
+  make_text_lines(page.job);
+
+  EXPECT_EQ(rule->colour, INK);
+  EXPECT_EQ(page.region->rule_parts.size(), 2) << "that one, and the underline that was cut off";
+  for (const ZONE_PART* part : page.region->rule_parts) EXPECT_TRUE(part->outlines.empty());
 }
 
 // Nothing of the rule is free below such words, and what is cut off them goes to another list than the letters.

@@ -7,6 +7,7 @@
 #include <cstdlib>
 
 #include "Core/ocrclass/letters/clump_cutting.h"
+#include "Core/ocrclass/records/engine_state.h"
 #include "Engine/chop/chain_chopper.h"
 #include "Engine/chop/chop_scoring.h"
 #include "Engine/chop/cut_network.h"
@@ -84,6 +85,23 @@ TEST(ChopPoints, WaitUntilSomebodyAsksAlsoInPieces) {
   find_postponed_cuts(*rest);
   EXPECT_TRUE(std::ranges::any_of(rest->outlines.front()->chops,
                                   [&](const CHOP_PT* chop) { return std::abs(chop->position.x - second) <= 3; }));
+}
+
+TEST(ChopPoints, AreLeftOutOnceTheHostCancels) {
+  const auto count_chops = [](RECERR stop) {
+    drawn::TouchingText text = drawn::touching_word("nmhnmhnmh");
+    const TOUCHING_CLUMPS clumps(text);
+    if (stop) engine_state().cancel(stop);
+    std::size_t chops = 0;
+    for (CLUMP* clump : clumps.region.clumps) {
+      vectchop_blob(*clump);
+      chops += clump->outlines.front()->chops.size();
+    }
+    engine_state().allow();
+    return chops;
+  };
+  const std::size_t all = count_chops(0), after = count_chops(ERR_CANCELLED);
+  EXPECT_LT(2 * after, all);
 }
 
 TEST(ChopPoints, LeaveTheStemsOfHeadlinesWhole) {

@@ -1,6 +1,8 @@
 // Contours: what is traced, filled by parity, gives the bitmap back, and the nesting is the page's.
 #include <gtest/gtest.h>
+#include <pthread.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -196,6 +198,32 @@ TEST(ContoursTest, AreasOfOneColour) {
       for (u32 step = 0; step < c.steps; ++step) ASSERT_EQ(tree.code(c, step), expected.code(e, step));
     }
   }
+}
+
+// Where memory is short, a stack that has to grow ends the process.
+TEST(ContoursTest, LeaveTheStackAlone) {
+  constexpr std::size_t ROOM = 1 << 20, MOST = 100'000;
+  constexpr u8 UNTOUCHED = 0xA5;
+  alignas(4096) static u8 stack[ROOM];
+  std::ranges::fill(stack, UNTOUCHED);
+  CImage image;
+  ASSERT_TRUE(image.Create(20, 20, 1));
+  const tagRECT ink{5, 5, 15, 15};
+  image.SetRect(&ink);
+
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  ASSERT_EQ(pthread_attr_setstack(&attributes, stack, sizeof stack), 0);
+  const auto trace = [](void* of) -> void* {
+    EXPECT_EQ(ImageSegmentContour(PIXELS(*static_cast<CImage*>(of)), nullptr).contours.size(), 1u);
+    return nullptr;
+  };
+  pthread_t thread;
+  ASSERT_EQ(pthread_create(&thread, &attributes, trace, &image), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+  const auto deepest = std::ranges::find_if(stack, [](u8 byte) { return byte != UNTOUCHED; });
+  EXPECT_LT(std::end(stack) - deepest, static_cast<std::ptrdiff_t>(MOST));
 }
 
 }  // namespace

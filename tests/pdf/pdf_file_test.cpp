@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "host/base/threshold.h"
 #include "host/page/pdf_info.h"
 #include "host/pdf/letter_sources.h"
 #include "host/pdf/line_direction.h"
@@ -317,6 +318,27 @@ TEST_F(PdfFileTest, TellsOfDamagedPages) {
     LoadReport report;
     ASSERT_EQ(file.load_page(0, {}, page, &report), ERR_OK) << c.what;
     EXPECT_EQ(report.codec_errors > 0, c.is_damaged) << c.what;
+  }
+}
+
+TEST_F(PdfFileTest, PagesThatTakeTooLongToDrawKeepTheirText) {
+  struct NO_TIME {
+    NO_TIME() { set_value("pdf_drawing_seconds", "0"); }
+    ~NO_TIME() { set_value("pdf_drawing_seconds", "10"); }
+  } no_time;
+  const std::string area = "0 0 300 90 re f ";
+  EXPECT_EQ(text(area + "BT /F 12 Tf 20 100 Td (text) Tj ET", {0, 0, 1250, 833}), "text\n\n");
+
+  const struct {
+    std::string drawing;
+    RECERR error;
+  } cases[] = {{area + "BT /F 12 Tf 20 100 Td (text) Tj ET", ERR_OK}, {area, ERR_TIMEOUT}};
+  for (const auto& c : cases) {
+    PDF_FILE file(write(pdf_of({c.drawing})));
+    std::unique_ptr<CPage> page;
+    LoadReport report;
+    EXPECT_EQ(file.load_page(0, {}, page, &report), c.error) << c.drawing;
+    EXPECT_EQ(report.lacks_drawings, c.error == ERR_OK) << c.drawing;
   }
 }
 
