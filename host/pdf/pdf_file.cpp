@@ -250,6 +250,9 @@ bool read_jpeg(const std::vector<u8>& bytes, bool colour, CImage& image) {
 // A scan that is one picture and nothing else needs no drawing. False for all others.
 bool take_own_pixels(PAGE_DRAWING& drawing, const SCALE& scale, bool colour, CImage& image) {
   constexpr f64 ALL = 0.97, ONE_PIXEL = 1;
+  CImage read;
+  const bool is_jpeg = !drawing.scan_file.empty();
+  if (is_jpeg && !read_jpeg(drawing.scan_file, colour, read)) return false;  // tells of damage, whatever else is there
   if (drawing.pictures.size() != 1 || !drawing.letters.empty()) return false;
   const PDF_PICTURE& picture = drawing.pictures.front();
   const f64 page_area = static_cast<f64>(drawing.getBitmapWidth()) * drawing.getBitmapHeight();
@@ -257,12 +260,7 @@ bool take_own_pixels(PAGE_DRAWING& drawing, const SCALE& scale, bool colour, CIm
   const bool has_own_scale = std::abs(picture.columns - picture.width * scale.x_dpi / DRAWN_DPI) <= ONE_PIXEL &&
                              std::abs(picture.rows - picture.height * scale.y_dpi / DRAWN_DPI) <= ONE_PIXEL;
   if (!fills_page || !has_own_scale) return false;
-  CImage read;
-  if (!drawing.scan_file.empty()) {
-    if (!read_jpeg(drawing.scan_file, colour, read)) return false;
-  } else if (!colour) {  // a palette may have some
-    read = std::move(drawing.scan_pixels);
-  }
+  if (!is_jpeg && !colour) read = std::move(drawing.scan_pixels);  // a palette may have some
   if (read.width != picture.columns || read.height != picture.rows) return false;
   image = std::move(read);
   image.x_res = image.y_res = static_cast<i32>(std::lround(scale.x_dpi));

@@ -1,5 +1,6 @@
 // PDF files become pages, and their letters the text of these.
 #include <gtest/gtest.h>
+#include <leptonica/allheaders.h>
 
 #include <fstream>
 #include <memory>
@@ -33,6 +34,19 @@ std::string pdf_of(const std::vector<std::string>& drawings, const std::string& 
          std::to_string(drawings.size()) +
          ">> endobj\n3 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj\n" + image + objects +
          "trailer <</Root 1 0 R>>\n%%EOF\n";
+}
+
+std::string jpeg_of_dots(i32 width, i32 height) {
+  PIX* pix = pixCreate(width, height, 8);
+  for (i32 y = 0; y < height; ++y)
+    for (i32 x = 0; x < width; ++x) pixSetPixel(pix, x, y, static_cast<l_uint32>(x * y % 251));
+  l_uint8* bytes = nullptr;
+  std::size_t size = 0;
+  EXPECT_EQ(pixWriteMemJpeg(&bytes, &size, pix, 75, 0), 0);
+  std::string jpeg(reinterpret_cast<const char*>(bytes), size);
+  lept_free(bytes);
+  pixDestroy(&pix);
+  return jpeg;
 }
 
 class PdfFileTest : public testing::Test {
@@ -300,11 +314,22 @@ TEST_F(PdfFileTest, TellsOfDamagedPages) {
   without_contents.replace(without_contents.find("/Contents"), 9, "/Kontents");
   std::string many_states;
   for (int i = 0; i < 20'000; ++i) many_states += "q ";
+  const std::string photo = jpeg_of_dots(600, 400);
+  const std::string half_photo = photo.substr(0, photo.size() / 2);
+  const auto page_of_scan = [](const std::string& jpeg, const std::string& rest) {
+    return pdf_of({"q 280 0 0 180 10 10 cm /I Do Q " + rest},
+                  "4 0 obj <</Type/XObject/Subtype/Image/Width 600/Height 400/ColorSpace/DeviceGray/BitsPerComponent 8"
+                  "/Filter/DCTDecode/Length " +
+                      std::to_string(jpeg.size()) + ">> stream\n" + jpeg + "\nendstream endobj\n");
+  };
   const struct {
     const char* what;
     std::string file;
     bool is_damaged;
   } cases[] = {
+      {"a photographed page with a margin", page_of_scan(photo, ""), false},
+      {"half of one", page_of_scan(half_photo, ""), true},
+      {"half of one, with a stamp", page_of_scan(half_photo, text), true},
       {"a sound page", pdf_of({text}), false},
       {"a blank page", pdf_of({""}), false},
       {"pixels that cannot be unpacked", pdf_of({"q 300 0 0 200 0 0 cm /I Do Q"}, bad_fax), true},
