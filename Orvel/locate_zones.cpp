@@ -25,6 +25,7 @@
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
+#include "host/base/wanted_files.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
 #include "host/page/page_descriptor.h"
@@ -113,7 +114,7 @@ class PageResults {
 void save_images(CPage& page) {
   const auto save = [&page](const ARRAY_THRESHOLD& name, int index) {
     const CImage* image = name.is_set() ? page.GetImage(index) : nullptr;
-    if (image) image->Save(name.value);
+    if (image) tell_unless(image->Save(name.value) == 0, name.value);
   };
   save(_save_preprocessedimg, IMAGE_PREPROCESSED);
   save(save_bwimage, IMAGE_PAGE_PARSE);

@@ -23,6 +23,7 @@
 #include "host/base/settings.h"
 #include "host/base/strings.h"
 #include "host/base/threads.h"
+#include "host/base/wanted_files.h"
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
 #include "host/page/page_descriptor.h"
@@ -108,7 +109,9 @@ void set_progress_base(LocateOrvelCtx& context) {
 void save_parse_input(const LocateOrvelCtx& context) {
   if (!_save_pparseinputtiff.is_set()) return;
   const std::string path = expand_debug_file_name(_save_pparseinputtiff.value, context.page);
-  if (context.view_image.Save(path.c_str()) != 0) zTorRemoveU8(path.c_str());
+  const bool is_written = context.view_image.Save(path.c_str()) == 0;
+  if (!is_written) zTorRemoveU8(path.c_str());
+  tell_unless(is_written, path.c_str());
 }
 
 RECERR find_tables(LocateOrvelCtx& context) {

@@ -20,6 +20,7 @@
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
+#include "host/base/wanted_files.h"
 #include "host/decomposition/decomposition.h"
 #include "host/page/page_descriptor.h"
 #include "thresholds/job_thresholds.h"
@@ -31,10 +32,10 @@ namespace zenk {
 namespace {
 
 void save_text(CPage& page, const ARRAY_THRESHOLD& file) {
-  if (file.is_set()) page.GetLetters().WriteText(file.value, false, false);
+  if (file.is_set()) tell_unless(page.GetLetters().WriteText(file.value, false, false), file.value);
 }
 void save_zones(CPage& page, const ARRAY_THRESHOLD& file) {
-  if (file.is_set()) save_text_zones(file.value, page, true);
+  if (file.is_set()) tell_unless(save_text_zones(file.value, page, true), file.value);
 }
 
 // One run over a page. Without a context the steps on the engine's own regions are left out.

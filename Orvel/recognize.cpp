@@ -29,6 +29,7 @@
 #include "host/base/log.h"
 #include "host/base/memory.h"
 #include "host/base/settings.h"
+#include "host/base/wanted_files.h"
 #include "host/page/page_descriptor.h"
 #include "thresholds/blocking_thresholds.h"
 #include "thresholds/comparison_thresholds.h"
@@ -85,8 +86,9 @@ void find_remaining_cuts(TEXT_BLOCKS text_blocks) {
 }
 
 void save_test_dump(const LocateOrvelCtx& context) {
-  if (arg_o.is_set() && teeout_co)
-    save_outline_tree((std::string(arg_o.value) + ".co.cg").c_str(), context.outline_tree, page_fonts());
+  if (!arg_o.is_set() || !teeout_co) return;
+  const std::string path = std::string(arg_o.value) + ".co.cg";
+  tell_unless(save_outline_tree(path.c_str(), context.outline_tree, page_fonts()) == 0, path.c_str());
 }
 
 void compare_with_truth(const LocateOrvelCtx& context) {
@@ -105,7 +107,7 @@ void rebuild_around_boxes(const LocateOrvelCtx& context) {
   }
   if (_arg_gt.is_set() && !arg_t.is_set()) {
     postcore_run(regions, classifier_set(), word_machines());
-    save_outline_tree(_arg_gt.value, context.outline_tree, page_fonts());
+    tell_unless(save_outline_tree(_arg_gt.value, context.outline_tree, page_fonts()) == 0, _arg_gt.value);
   }
 }
 

@@ -8,6 +8,7 @@
 
 #include "Core/ocrclass/records/engine_state.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 
 namespace zenk {
 namespace {
@@ -20,7 +21,10 @@ struct DEBUG_LOG {
 
   // Null when there is no name, or no such file can be written.
   std::FILE* file() {
-    if (!debug_log_file && debug_log_is_on()) debug_log_file.reset(fopenU8(debugLogFname.value, "w"));
+    if (!debug_log_file && debug_log_is_on()) {
+      debug_log_file.reset(fopenU8(debugLogFname.value, "w"));
+      tell_unless(debug_log_file != nullptr, debugLogFname.value);
+    }
     return debug_log_file.get();
   }
 };

@@ -8,6 +8,7 @@
 
 #include "Core/debug/debug_log.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 #include "host/image/debug_window.h"
 
 namespace zenk {
@@ -31,6 +32,7 @@ std::string describe(const RLINE& line, int number) {
 
 void write_rulerline_xml(const char* path, const CPage& page) {
   std::FILE* file = fopenU8(path, "wb");
+  tell_unless(file != nullptr, path);
   if (!file) return;
   std::vector<RLINE> lines = lines_of(page);
   std::ranges::stable_sort(lines, {}, [](const RLINE& l) {
@@ -83,6 +85,7 @@ void display_lines(const CPage& page, const char* title) {
 
 void save_lines(const std::string& path, const CPage& page) {
   std::FILE* file = fopenU8(path.c_str(), "wb");
+  tell_unless(file != nullptr, path.c_str());
   if (!file) return;
   for (int i = 0; i < page.LineCount(); ++i) std::fputs(describe(page.Line(i), i).c_str(), file);
   std::fclose(file);

@@ -7,8 +7,7 @@
 
 namespace zenk {
 
-// Upright lines first, in 300ths of an inch; a scan that came in 1 bit keeps its pixels. Does nothing when the file
-// cannot be written.
+// Upright lines first, in 300ths of an inch; a scan that came in 1 bit keeps its pixels.
 void write_rulerline_xml(const char* path, const CPage& page);
 void display_lines(const CPage& page, const char* title);
 // A line of text for each line of the page.

@@ -27,6 +27,7 @@
 #include "Engine/pparse/rules/line_removal.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 #include "host/image/image_ops.h"
 #include "host/page/page.h"
 #include "thresholds/layer_thresholds.h"
@@ -242,7 +243,7 @@ void save_clump_image(const ParseJob& job) {
     if (const POLY_REGN* region = as_region(&node))
       for (const CLUMP* clump : region->clumps) view.fill(clump->box, BY_DIRECTION[clump_direction_code(*clump)]);
   });
-  view.save(path);
+  tell_unless(view.save(path), path.c_str());
 }
 
 // --- Steps ---
@@ -362,7 +363,8 @@ void decomp_image(ParseJob& job) {
   if (job.cancelled()) return;
   check_outline_tree(job.tree, "load outlines");
   if (_save_outline_tree_in_decomp_image.is_set())
-    save_outline_tree(_save_outline_tree_in_decomp_image.value, job.tree, FONTSTAT_TABLE());
+    tell_unless(save_outline_tree(_save_outline_tree_in_decomp_image.value, job.tree, FONTSTAT_TABLE()) == 0,
+                _save_outline_tree_in_decomp_image.value);
   find_clumps(job);
   if (job.cancelled()) return;
   load_pdf_letters(job);

@@ -17,6 +17,7 @@
 #include "Orvel/display/debug_file_name.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 #include "host/image/image_ops.h"
 #include "thresholds/job_thresholds.h"
 
@@ -72,15 +73,6 @@ void load_reference_boxes(LocateOrvelCtx& context) {
   }
   grid_build_global(boxes);
 }
-
-namespace {
-
-// Whoever asks for a file looks for it, and seldom has a log.
-void tell_unless(bool is_written, const char* path) {
-  if (!is_written) std::fprintf(stderr, "%s: cannot be written\n", path);
-}
-
-}  // namespace
 
 void save_page_tree(const ARRAY_THRESHOLD& file, const LocateOrvelCtx& context) {
   if (file.is_set())

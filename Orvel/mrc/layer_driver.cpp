@@ -11,6 +11,7 @@
 #include "Orvel/mrc/layer_plan.h"
 #include "Orvel/mrc/mask_resolution.h"
 #include "host/base/log.h"
+#include "host/base/wanted_files.h"
 #include "host/image/image_ops.h"
 #include "host/image/masked_layer.h"
 #include "thresholds/layer_thresholds.h"
@@ -99,7 +100,10 @@ RECERR mrc_make_layers(LAYER_STATE& state, SELECTOR_SOURCE source, u16 request) 
   const u32 start = RecGetTime();
   if (const RECERR code = unless_stopped(mrc_make_selector(state, source))) return code;
   _Selector_generation_time = static_cast<i32>(RecGetTime() - start);
-  if (_save_selector.is_set()) state.selector.Save(expand_debug_file_name(_save_selector.value, state.page).c_str());
+  if (_save_selector.is_set()) {
+    const std::string path = expand_debug_file_name(_save_selector.value, state.page);
+    tell_unless(state.selector.Save(path.c_str()) == 0, path.c_str());
+  }
   const tagRECT page = state.colours.bounds();
   const i32 pageDpi = resolution_of(state.colours);
   const tagSIZE background = size_at({page.right, page.bottom}, pageDpi,

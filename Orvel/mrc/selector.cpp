@@ -17,6 +17,7 @@
 #include "Orvel/services/outline_rendering.h"
 #include "host/base/layer_settings.h"
 #include "host/base/log.h"
+#include "host/base/wanted_files.h"
 #include "host/image/image_ops.h"
 #include "host/image/solid_ink.h"
 #include "host/page/pdf_info.h"
@@ -248,7 +249,10 @@ RECERR make_bw_image(CPage& page) {
   const CImage* const made = page.CreateImage(IMAGE_PAGE_PARSE);
   if (!made) return ERR_NO_IMAGE;
   _Bw_generation_time = static_cast<i32>(RecGetTime() - start);
-  if (_save_MRCBW.is_set()) made->Save(expand_debug_file_name(_save_MRCBW.value, page).c_str());
+  if (_save_MRCBW.is_set()) {
+    const std::string path = expand_debug_file_name(_save_MRCBW.value, page);
+    tell_unless(made->Save(path.c_str()) == 0, path.c_str());
+  }
   return ERR_OK;
 }
 

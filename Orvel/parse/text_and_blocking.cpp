@@ -31,6 +31,7 @@
 #include "Orvel/zones/zone_conversion.h"
 #include "host/base/log.h"
 #include "host/base/settings.h"
+#include "host/base/wanted_files.h"
 #include "host/image/image_ops.h"
 #include "thresholds/blocking_thresholds.h"
 #include "thresholds/job_thresholds.h"
@@ -70,7 +71,7 @@ const CImage* usable_noise_map(const LocateOrvelCtx& context) {
   constexpr i32 LEAST_RESOLUTION = 250;
   const CImage* map = context.page.GetNoiseMap();
   if (!map || context.flags & DECOMP_LENIENT) return nullptr;
-  if (_save_noisemap.is_set()) map->Save(_save_noisemap.value);
+  if (_save_noisemap.is_set()) tell_unless(map->Save(_save_noisemap.value) == 0, _save_noisemap.value);
   const CImage* source = context.page.GetImage(IMAGE_PREPROCESSED);
   return (source && source->x_res >= LEAST_RESOLUTION) || context.page.GetPageFlag(PAGE_AS_PREPARED) ? map : nullptr;
 }

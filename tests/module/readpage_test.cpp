@@ -77,6 +77,25 @@ TEST_F(ReadpageTest, ExplainsAWord) {
   unsetenv("ZENK_DEBUG_DIR");
 }
 
+TEST_F(ReadpageTest, TellsOfFilesForDevelopersThatCannotBeWritten) {
+  write_page("page.tif");
+  const char* const files[] = {"save_bwimage",    "_save_pparseinputtiff", "_save_image_file_in_cot",
+                               "_save_txtS",      "_save_postprocbinzone", "_save_outline_tree_in_decomp_image",
+                               "_save_tiffclump", "_save_outline_tree",    "save_lines_vote",
+                               "_save_linesthr",  "page_saveallruntest",   "debugLogFname"};
+  std::string settings;
+  for (const std::string file : files) settings += "--set " + file + "=missing/" + file + ' ';
+  int status = 0;
+  const std::string told = run(settings + "page.tif", status);
+  EXPECT_EQ(status, 0);
+  for (const std::string file : files) {
+    const std::string line = "missing/" + file + ": cannot be written\n";
+    const std::size_t at = told.find(line);
+    EXPECT_NE(at, told.npos) << file;
+    EXPECT_EQ(told.find(line, at + 1), told.npos) << file << " is told twice";
+  }
+}
+
 TEST_F(ReadpageTest, BadFilesGetALineEachAndDoNotStopTheOthers) {
   write_page("good.tif");
   const std::string whole = read("good.tif");

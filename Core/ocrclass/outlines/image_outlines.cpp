@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/regions/polygon_spans.h"
 #include "host/base/log.h"
+#include "host/base/wanted_files.h"
 #include "host/image/image_ops.h"
 #include "host/page/page.h"
 #include "host/page/page_descriptor.h"
@@ -270,7 +271,8 @@ POLY_REGN& region_from_rect(const I2BOX& box, POLY_LIST& list) {
 }
 
 void load_outlines_into_tree(const PIXELS& bitmap, DLIST<POLY_BASE>& list, bool zone_mask) {
-  if (_save_image_file_in_cot.is_set()) bitmap.write_file(_save_image_file_in_cot.value);
+  if (_save_image_file_in_cot.is_set())
+    tell_unless(bitmap.write_file(_save_image_file_in_cot.value) == 0, _save_image_file_in_cot.value);
   if (bitmap.empty() || bitmap.bits_per_pixel() > 8) return;
   const std::optional<CImage> mask = zone_mask ? page_zone_mask(bitmap) : std::nullopt;
   if (bitmap.bits_per_pixel() == 8) {

@@ -8,6 +8,7 @@
 #include "Engine/blocking/lines/line_band_search.h"
 #include "Engine/blocking/lines/line_split_merge.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "host/base/wanted_files.h"
 #include "thresholds/blocking_thresholds.h"
 
 namespace zenk {
@@ -193,6 +194,7 @@ void save_size_counts(const BK_LINE& a, const BK_LINE& b) {
   if (!_save_sizeofheights.is_set()) return;
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(_save_sizeofheights.value, "a"), std::fclose);
   if (file) std::fprintf(file.get(), "%d\n%d\n", a.text_sizes.size(), b.text_sizes.size());
+  tell_unless(file != nullptr, _save_sizeofheights.value);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/words/fonts/font_samples.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 #include "thresholds/recognition_thresholds.h"
 
 namespace zenk {
@@ -22,7 +23,11 @@ void write_row(std::FILE* file, const FONTSTAT& font) {
                font.heights[FONTSTAT::SIZE].mean, font.no_serif);
 }
 
-DUMP_FILE open_for_more(const std::string& path) { return {std::fopen(path.c_str(), "a"), std::fclose}; }
+DUMP_FILE open_for_more(const std::string& path) {
+  DUMP_FILE file{std::fopen(path.c_str(), "a"), std::fclose};
+  tell_unless(file != nullptr, path.c_str());
+  return file;
+}
 
 }  // namespace
 

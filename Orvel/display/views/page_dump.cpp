@@ -5,6 +5,7 @@
 
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
@@ -116,6 +117,7 @@ void dump_into(const std::string& path, const CPage& page) {
                                                              std::fclose);
   const std::string title = std::to_string(page.GetPage()) + ". page";
   if (file) page_dump(page, title.c_str(), file.get());
+  tell_unless(file != nullptr, path.c_str());
 }
 
 }  // namespace
