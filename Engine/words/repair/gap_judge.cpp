@@ -111,6 +111,7 @@ bool GAP_JUDGE::may_change(std::size_t i) const {
 CHANGE GAP_JUDGE::by_font(std::size_t i) const {
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   if (right.after_joint && spacing_compound_fix) return compound_test(i);
+  if (is_behind_note_number(i)) return part(right);
   if (is_too_narrow(i)) return CHANGE::JOIN;
   const f64 pitch = digit_pitch(left);
   if (spacing_punc_fix && pitch > 0) {
@@ -262,6 +263,23 @@ bool GAP_JUDGE::is_at_quote(std::size_t i) const {
                        ? 0
                        : clump_quote_wider_part(*text_[before].letter->first_clump);
   return side != 0 ? (side < 0) == (i == after) : width(i) < width(i == before ? after : before);
+}
+
+// Whether a line begins there with the raised number of a footnote. Its text follows it closely, but is no part of it.
+bool GAP_JUDGE::is_behind_note_number(std::size_t i) const {
+  constexpr std::size_t LONGEST = 3;
+  constexpr f32 LEAST_RISE = 0.4f;  // x-heights
+  const auto is_raised = [&](std::size_t k) {
+    const CLUMP& clump = *text_[k].letter->first_clump;
+    return static_cast<f32>(clump.baseline - text_[k].letter->box.y1) >=
+           LEAST_RISE * static_cast<f32>(clump.baseline - clump.x_line);
+  };
+  if (!ChrUIsAlpha(text_[i].code()) || is_raised(i)) return false;
+  for (std::size_t k = i; k-- > 0 && i - k <= LONGEST;) {
+    if (!ChrUIsDigit(text_[k].code()) || !is_raised(k)) return false;
+    if (text_[k].starts_line) return true;
+  }
+  return false;
 }
 
 // A "1" stands in a cell as wide as that of other figures, and leaves room there behind it, or before it.

@@ -59,6 +59,7 @@ class GAP_JUDGE {
   bool is_bound(std::size_t i) const;
   bool is_in_time(std::size_t i) const;
   bool is_at_quote(std::size_t i) const;
+  bool is_behind_note_number(std::size_t i) const;
   f64 gap_expected(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 gap) const;
   f64 room_beside_one(const TEXT_LETTER& one, const TEXT_LETTER& beside, bool behind) const;
   f64 digit_pitch(const TEXT_LETTER& one) const;
