@@ -1,6 +1,7 @@
 // Where words end in typewriting; and words by what is known of each letter, as test runs want them.
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -62,8 +63,13 @@ struct LETTERED_LINE {
     make_blocking_record(boxed.region).med_size = 20;
     boxed.region.lines.append_at_end(&line);
   }
-  void add(char code, const I2BOX& box) {
+  void add(char code, const I2BOX& box, const I2BOX& tail = {}) {
     CLUMP& clump = boxed.add(box);
+    if (tail.width() > 0) {
+      CLUMP& below = boxed.add(tail);
+      boxed.region.clumps.unlink(&below);
+      clump_absorb(clump, std::unique_ptr<CLUMP>(&below));
+    }
     clump_set_ranges(clump, 120, 100, 92, 128);
     choice_list_add(letter_for_clump(clump, nullptr)->candidates, choice_init(CHOICE::CSEL, 0, code));
     boxed.region.clumps.unlink(&clump);
@@ -99,9 +105,9 @@ std::string typed_words(std::string_view text, const std::vector<f64>& steps) {
   return typed.words();
 }
 
-// A space behind a letter is a gap of 11 pixels, a "-" one of so many.
+// A space behind a letter is a gap of 11 pixels, a "-" one of so many. An "f" is one of italic type.
 std::string printed_words(std::string_view text, i32 gap) {
-  constexpr i32 WIDTH = 16, LETTER_GAP = 2, SPACE = 11;
+  constexpr i32 WIDTH = 16, LETTER_GAP = 2, SPACE = 11, TAIL = 12;
   LETTERED_LINE printed;
   i32 x = 100 - LETTER_GAP;
   for (const char code : text) {
@@ -110,7 +116,7 @@ std::string printed_words(std::string_view text, i32 gap) {
       continue;
     }
     x += LETTER_GAP;
-    printed.add(code, {x, 92, x + WIDTH, 120});
+    printed.add(code, {x, 92, x + WIDTH, 120}, code == 'f' ? I2BOX{x - TAIL, 120, x + 2, 128} : I2BOX{});
     x += WIDTH;
   }
   return printed.words();
@@ -129,6 +135,11 @@ TEST(WordBreaks, InTypewriting) {
 TEST(WordBreaks, BetweenCapitalsThatReachOverEachOther) {
   EXPECT_EQ(printed_words("THE CORSET-AND THE", 5), "THE|CORSET|AND|THE|");
   EXPECT_EQ(printed_words("THE CORSEN-END THE", 5), "THE|CORSENEND|THE|");
+}
+
+// Its tail reaches below the word before it.
+TEST(WordBreaks, BeforeAnItalicF) {
+  EXPECT_EQ(printed_words("no rare fish here often", 0), "no|rare|fish|here|often|");
 }
 
 // Words between stars are in a typewriter face.

@@ -100,7 +100,13 @@ f32 free_place_of_digit(const GAP_SIDE& side, bool is_left, f32 pitch) {
   return std::max(pitch / 2 - half_width, 0.0f);
 }
 
-// The tail of a j reaches below the letter before it: its stem counts.
+// The tail of a "j" reaches below the letter before it, in italic type also that of an "f": their stem counts.
+bool has_tail(u16 code, const LETTER_REC& letter) {
+  constexpr i32 PART = 8;  // of the letter's height
+  if (!letter.first_clump) return false;
+  return code == 'J' || code == 'j' ||
+         (code == 'f' && PART * (letter.box.y1 - letter.first_clump->baseline) > letter.box.height());
+}
 f32 stem_offset(const LETTER_REC& letter, const POLY_REGN& region) {
   I2BOX stem;
   letter_box_in_yrange(letter, letter.box.y0, letter.first_clump->baseline, region.clumps, stem);
@@ -111,10 +117,10 @@ f32 usual_pair_gap(const LangPack& pack, const GAP_SIDE& left, const GAP_SIDE& r
                    f32 space, bool italic, bool has_pitch) {
   constexpr u16 BULLET = 8226;
   if (choice_code(left.choice, 0) == BULLET) return 0;
-  const u16 code = choice_code(right.choice, 0);
-  const bool has_tail = (code == 'J' || code == 'j') && !italic && right.letter.first_clump;
-  const f32 gap = has_tail ? stem_offset(right.letter, region)
-                           : gap_class_pair(pack, 0, space, italic, left.choice, right.choice, has_pitch);
+  const f32 gap =
+      !word_alt_test_flag(left.word, WORD_ALT::ITALIC) && has_tail(choice_code(right.choice, 0), right.letter)
+          ? stem_offset(right.letter, region)
+          : gap_class_pair(pack, 0, space, italic, left.choice, right.choice, has_pitch);
   return std::clamp(gap, -std::abs(space), std::abs(space));
 }
 

@@ -31,12 +31,12 @@ I2BOX body_of(const CLUMP& clump) {
   return body.x0 < body.x1 ? body : clump.box;
 }
 
-// The tail of an italic "j" reaches below the letter before it, or across the space between two words.
+// The tail of an italic "f" or "j" reaches below the letter before it, or across the space between two words.
 f64 tail_before(const CLUMP& clump) {
   const LETTER_REC* letter = clump.letters.front();
   const CHOICE* first = letter ? letter->candidates.front() : nullptr;
   const u16 code = first ? choice_code(*first, 0) : u16{0};
-  return code == 'j' || code == u'ј' ? std::max(body_of(clump).x0 - clump.box.x0, 0) : 0;
+  return code == 'f' || code == 'j' || code == u'ј' ? std::max(body_of(clump).x0 - clump.box.x0, 0) : 0;
 }
 
 i32 gap_between(const CLUMP& left, const CLUMP& right) { return right.box.x0 - left.box.x1; }
@@ -249,7 +249,6 @@ class KERN_GAP_STRATEGY final : public LINE_STRATEGY {
     if (a == 'M' && (b == 'M' || b == 'N')) sum -= 0.06;
     // The top of an "f" hangs over its neighbour; what counts is its stem.
     if (a == 'f') sum += overhang(left.box.x1, body_of(left).x1);
-    if (b == 'f') sum += overhang(body_of(right).x0, right.box.x0);
     return sum + tail_before(right) / stats_.xh;
   }
   // "CORSET AND": a space between such capitals looks no wider than other gaps between letters.
