@@ -4,6 +4,7 @@
 #include "Engine/pparse/clumps/clump_classify.h"
 #include "Engine/pparse/maps/blots.h"
 #include "Engine/pparse/maps/clump_kinds.h"
+#include "Engine/pparse/maps/doubtful_areas.h"
 #include "Engine/pparse/maps/line_part_clumps.h"
 #include "Engine/pparse/maps/map_cleaning.h"
 #include "Engine/pparse/maps/signature_regions.h"
@@ -67,6 +68,7 @@ void clean_maps(StageContext& stage) {
   if (job.flags & DECOMP_LAYERS && takes_enclosing_map(stage)) merge_enclosing_map(stage);
   apply_map_cleanup(stage.maps.cells);
   if (!job.textual_pdf && !job.vertical_text()) take_blots_into_lines(stage);
+  if (!job.textual_pdf) settle_doubtful_areas(stage);
 }
 
 void settle_columns(StageContext& stage) {

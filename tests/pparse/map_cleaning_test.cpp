@@ -7,6 +7,7 @@
 
 #include "Core/ocrclass/records/zone_part.h"
 #include "Engine/pparse/maps/clump_kinds.h"
+#include "Engine/pparse/maps/doubtful_areas.h"
 #include "tests/core/boxed_clumps.h"
 
 namespace zenk {
@@ -149,6 +150,25 @@ TEST(MapCleaning, CaptionsRunOnBelowTheirDrawing) {
   EXPECT_EQ(clump_aux(*page.clumps[2]), CELL_TEXT);
   EXPECT_EQ(clump_aux(*page.clumps[3]), CELL_TEXT);
   EXPECT_EQ(clump_aux(*page.clumps[4]), CELL_NOISE);  // a stroke of other height
+}
+
+TEST(MapCleaning, TextBelowAPictureIsNoPartOfIt) {
+  // Dots of a picture, a line of letters whose cells touch theirs, and a few strokes that stand alone.
+  CleanedPage page({});
+  const auto add = [&page](const I2BOX& box, u8 kind, i16 score) {
+    CLUMP& clump = page.add(box);
+    clump.line_score = score;
+    page.paint(clump, kind);
+  };
+  for (i32 y = 304; y < 400; y += 16)
+    for (i32 x = 304; x < 496; x += 16) add({x, y, x + 15, y + 15}, CELL_MAYBE, -40);
+  for (i32 x = 304; x < 496; x += 24) add({x, 400, x + 16, 424}, CELL_TEXT, 12);
+  for (i32 x = 704; x < 768; x += 16) add({x, 304, x + 15, 319}, CELL_MAYBE, -40);
+  settle_doubtful_areas(page.stage);
+  const CellMap& map = page.stage.maps.cells;
+  EXPECT_EQ(map.at(40, 39), CELL_GRAPHIC);
+  EXPECT_TRUE(map.at(39, 51) & CELL_TEXT);
+  EXPECT_EQ(map.at(89, 39), CELL_MAYBE);
 }
 
 TEST(MapCleaning, MaybesAreAskedUntilNothingChanges) {
