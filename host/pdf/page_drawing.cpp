@@ -95,24 +95,14 @@ CImage plain_pixels(Stream& stream, int width, int height, GfxImageColorMap& col
 
 // The file in the stream, when other readers see the same picture in it: upright, with ordinary colours. Else nothing.
 std::vector<u8> plain_jpeg(Stream& stream, GfxImageColorMap& colours) {
-  constexpr int PIECE = 1 << 16;
-  constexpr std::size_t MOST = 200'000'000, HEADERS = 1 << 16;
+  constexpr std::size_t HEADERS = 1 << 16;
   static constexpr std::string_view CAMERA = "Exif";  // says which side is up, which counts for nothing in a PDF file
   const GfxColorSpaceMode mode = colours.getColorSpace()->getMode();
   const bool is_plain = (mode == csDeviceGray || mode == csCalGray || mode == csDeviceRGB || mode == csCalRGB ||
                          (mode == csICCBased && colours.getNumPixelComps() != 4)) &&
                         colours.getDecodeLow(0) == 0 && colours.getDecodeHigh(0) == 1;
-  Stream* file = stream.getKind() == strDCT ? stream.getNextStream() : nullptr;
-  if (!file || !is_plain) return {};
-  std::vector<u8> bytes;
-  file->reset();
-  for (int read = PIECE; read == PIECE && bytes.size() < MOST;) {
-    const std::size_t size = bytes.size();
-    bytes.resize(size + PIECE);
-    read = file->doGetChars(PIECE, bytes.data() + size);
-    bytes.resize(size + static_cast<std::size_t>(std::max(read, 0)));
-  }
-  file->close();
+  if (!is_plain) return {};
+  std::vector<u8> bytes = jpeg_file(stream);
   const auto headers_end = bytes.begin() + static_cast<std::ptrdiff_t>(std::min(bytes.size(), HEADERS));
   if (const auto camera = std::search(bytes.begin(), headers_end, CAMERA.begin(), CAMERA.end()); camera != headers_end)
     *camera = 0;
@@ -149,6 +139,23 @@ std::u32string plain_codes(const Unicode* unicode, int count) {
 }
 
 }  // namespace
+
+std::vector<u8> jpeg_file(Stream& picture) {
+  constexpr int PIECE = 1 << 16;
+  constexpr std::size_t MOST = 200'000'000;
+  Stream* file = picture.getKind() == strDCT ? picture.getNextStream() : nullptr;
+  if (!file) return {};
+  std::vector<u8> bytes;
+  file->reset();
+  for (int read = PIECE; read == PIECE && bytes.size() < MOST;) {
+    const std::size_t size = bytes.size();
+    bytes.resize(size + PIECE);
+    read = file->doGetChars(PIECE, bytes.data() + size);
+    bytes.resize(size + static_cast<std::size_t>(std::max(read, 0)));
+  }
+  file->close();
+  return bytes;
+}
 
 WORKING_TIME::time_point WORKING_TIME::now() {
   timespec time{};
@@ -489,9 +496,12 @@ void PAGE_DRAWING::drawImageMask(GfxState* state, Object* ref, Stream* stream, i
 void PAGE_DRAWING::drawImage(GfxState* state, Object* ref, Stream* stream, int width, int height,
                              GfxImageColorMap* colours, bool interpolate, const int* mask_colours, bool is_inline) {
   const std::size_t known = pictures.size();
-  if (add_picture(*state, width, height, colours->getBits() == 1))
+  const bool is_jpeg_file = ref && ref->isRef() && !is_inline && stream->getKind() == strDCT;
+  if (add_picture(*state, width, height, colours->getBits() == 1)) {
+    if (leaves_out_large_pictures && is_jpeg_file && pictures.size() > known) photographs.insert(ref->getRef());
     SplashOutputDev::drawImage(state, ref, stream, width, height, colours, interpolate, mask_colours, is_inline);
-  else if (leaves_out_large_pictures && pictures.size() > known && !mask_colours && !is_inline && is_upright(*state)) {
+  } else if (leaves_out_large_pictures && pictures.size() > known && !mask_colours && !is_inline &&
+             is_upright(*state)) {
     scan_file = plain_jpeg(*stream, *colours);
     if (scan_file.empty()) scan_pixels = plain_pixels(*stream, width, height, *colours);
   }

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <chrono>
+#include <set>
 #include <vector>
 
 #include "host/image/image.h"
@@ -37,6 +38,9 @@ struct WORKING_TIME {
   static time_point now();
 };
 
+// The JPEG file that a picture of a PDF file is; empty when it is none.
+std::vector<u8> jpeg_file(Stream& picture);
+
 class PAGE_DRAWING : public SplashOutputDev {
  public:
   using CLOCK = WORKING_TIME;
@@ -52,6 +56,7 @@ class PAGE_DRAWING : public SplashOutputDev {
   bool leaves_out_large_pictures = false, has_left_out = false;
   std::vector<u8> scan_file;  // the last of these, when it is a JPEG file that shows all as it is
   CImage scan_pixels;         // or its pixels, when they have one component
+  std::set<Ref> photographs;  // the other JPEG files: the library draws damaged ones without a word
   bool has_figures = false;   // pictures, or areas of a colour
   int hidden_letters = 0;     // such as scanning programs lay over their pictures
   int quarters[4] = {};       // letters by the way that their lines run: to the right, up, to the left, down

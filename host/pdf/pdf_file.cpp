@@ -293,6 +293,7 @@ class PAINTER {
     page.scale = {DRAWN_DPI, DRAWN_DPI, 0};
     page.drawing = draw(page.scale, PDF_LAYER::ALL, FIRST_LOOK);
     page.is_scan = is_scan(*page.drawing, page.drawing->getBitmapWidth(), page.drawing->getBitmapHeight());
+    if (page.is_scan || !tells_its_letters(*page.drawing)) look_for_damage(*page.drawing);
     // Pages for wide tables often stand upright in the file, with lines that run up.
     const int* quarters = page.drawing->quarters;
     const auto turn = static_cast<int>(std::max_element(quarters, quarters + 4) - quarters) * 90;
@@ -341,6 +342,16 @@ class PAINTER {
                           &watch);
     damage += drawing->has_too_many_states();
     return drawing;
+  }
+
+  // In photographs whose words are to be read.
+  void look_for_damage(PAGE_DRAWING& drawing) const {
+    for (const Ref photograph : drawing.photographs) {
+      if (drawing.is_late() || (options_.stopped && options_.stopped())) return;
+      const Object picture = document_.getXRef()->fetch(photograph);
+      const std::vector<u8> file = picture.isStream() ? jpeg_file(*picture.getStream()) : std::vector<u8>();
+      if (CImage pixels; !file.empty()) read_jpeg(file, false, pixels);
+    }
   }
 
   RECERR take_image(PAGE_DRAWING& drawing, const SCALE& scale, CImage& image) const {

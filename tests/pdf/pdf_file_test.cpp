@@ -316,8 +316,8 @@ TEST_F(PdfFileTest, TellsOfDamagedPages) {
   for (int i = 0; i < 20'000; ++i) many_states += "q ";
   const std::string photo = jpeg_of_dots(600, 400);
   const std::string half_photo = photo.substr(0, photo.size() / 2);
-  const auto page_of_scan = [](const std::string& jpeg, const std::string& rest) {
-    return pdf_of({"q 280 0 0 180 10 10 cm /I Do Q " + rest},
+  const auto page_of_scan = [](const std::string& jpeg, const std::string& rest, int height = 180) {
+    return pdf_of({"q 280 0 0 " + std::to_string(height) + " 10 10 cm /I Do Q " + rest},
                   "4 0 obj <</Type/XObject/Subtype/Image/Width 600/Height 400/ColorSpace/DeviceGray/BitsPerComponent 8"
                   "/Filter/DCTDecode/Length " +
                       std::to_string(jpeg.size()) + ">> stream\n" + jpeg + "\nendstream endobj\n");
@@ -330,6 +330,8 @@ TEST_F(PdfFileTest, TellsOfDamagedPages) {
       {"a photographed page with a margin", page_of_scan(photo, ""), false},
       {"half of one", page_of_scan(half_photo, ""), true},
       {"half of one, with a stamp", page_of_scan(half_photo, text), true},
+      {"half of one on a part of the page", page_of_scan(half_photo, "", 60), true},
+      {"the same whole", page_of_scan(photo, "", 60), false},
       {"a sound page", pdf_of({text}), false},
       {"a blank page", pdf_of({""}), false},
       {"pixels that cannot be unpacked", pdf_of({"q 300 0 0 200 0 0 cm /I Do Q"}, bad_fax), true},
