@@ -1,5 +1,7 @@
 #include "host/loading/better_words.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -89,12 +91,16 @@ class VOTE {
   void add(i32 number, const SCAN_WORDS& reading, const WORD& word) {
     const std::span<const LETTER> letters = reading.letters_of(word);
     hear({number, letters, word.chance});
-    const auto same = std::ranges::find_if(texts_, [&](const TEXT& text) {
-      return std::ranges::equal(text.letters, letters, {}, &LETTER::code, &LETTER::code);
-    });
+    const auto code_of = [&](const LETTER& letter) {
+      return reading.tells_case() || letters.size() > 1 ? i32{letter.code} : i32{u_tolower(letter.code)};
+    };
+    const auto same = std::ranges::find_if(
+        texts_, [&](const TEXT& text) { return std::ranges::equal(text.letters, letters, {}, code_of, code_of); });
     if (same == texts_.end()) return texts_.push_back({letters, &word, word.chance, number});
     same->votes += word.chance;
-    if (word.chance > same->word->chance) same->letters = letters, same->word = &word, same->reading = number;
+    if (word.chance > same->word->chance &&
+        std::ranges::equal(same->letters, letters, {}, &LETTER::code, &LETTER::code))
+      same->letters = letters, same->word = &word, same->reading = number;
   }
   void hear(const VOICE& voice) { voices_.push_back(voice); }  // of those who say something else altogether
   // Null when there is none.
@@ -127,7 +133,8 @@ class VOTE {
 
 }  // namespace
 
-SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row) : letters_(page.GetLetters().letters()) {
+SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row, bool tells_case)
+    : tells_case_(tells_case), letters_(page.GetLetters().letters()) {
   for_each_word(page.GetLetters(), [&](std::span<const LETTER> letters_of_word) {
     const std::size_t first = static_cast<std::size_t>(letters_of_word.data() - page.GetLetters().letters().data());
     WORD word{.first = first, .end = first + letters_of_word.size(), .box = rect_of(letters_of_word.front())};

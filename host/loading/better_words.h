@@ -21,9 +21,11 @@ class SCAN_WORDS {
     f32 chance = 0;  // to be right
   };
 
-  // The page may show the scan at any scale, and from its row `first_row` on.
-  explicit SCAN_WORDS(CPage& page, i32 first_row = 0);
+  // The page may show the scan at any scale, and from its row `first_row` on. `tells_case`: whether it has enough lines
+  // to know how high capitals are, so that a letter alone is one or not.
+  explicit SCAN_WORDS(CPage& page, i32 first_row = 0, bool tells_case = true);
 
+  bool tells_case() const { return tells_case_; }
   const std::vector<WORD>& words() const { return words_; }
   // Each word with the next one of its line; an empty one where it is the last.
   const std::vector<WORD>& pairs() const { return pairs_; }
@@ -37,6 +39,7 @@ class SCAN_WORDS {
  private:
   static const WORD* at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place);
 
+  bool tells_case_;
   std::vector<LETTER> letters_;
   std::vector<WORD> words_, pairs_;
   std::vector<u32> words_by_row_, pairs_by_row_;

@@ -24,7 +24,7 @@ bool have_same(const SCAN_WORDS& other, const SCAN_WORDS& words, const SCAN_WORD
 }  // namespace
 
 CLEAR_LINES find_clear_lines(CPage& page, std::span<const SCAN_WORDS> others) {
-  constexpr f32 DOUBTFUL = 0.7f;  // chance of a word; of those that other readings mend, most have less
+  constexpr f32 DOUBTFUL = 0.86f;  // chance of a word; of those that other readings mend, most have less
   constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
   const f64 scale = page.GetEnhRatePre2Ocr();
   const SCAN_WORDS words(page);

@@ -258,7 +258,7 @@ RECERR read_doubtful_lines(const SCAN_SOURCE& source, const LoadOptions& options
     const RECERR code = ReadAgain(source, again, read, other);
     if (code == ERR_CANCELLED) return code;
     if (code) continue;
-    others.emplace_back(*other);
+    others.emplace_back(*other, 0, false);
     report.readings.push_back(std::move(again));
   }
   take_likeliest_words(page, others, &report.votes);

@@ -84,6 +84,18 @@ TEST(BetterWords, AreThoseWithSurerLettersWhereBothAreAsLikely) {
   EXPECT_EQ(take_words(page, other), 0);
 }
 
+// Where only some lines were read again, a letter alone may look like a capital.
+TEST(BetterWords, LeaveTheCaseOfLoneLettersToWholePages) {
+  CPage page, other;
+  print(page, 1, {u"x of", u"H of"});
+  print(other, 1, {u"X of", u"k of"});
+  for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= 60;
+  for (LETTER& letter : other.GetLetters().letters()) letter.confidence = 0;
+  const SCAN_WORDS lines(other, 0, false);
+  EXPECT_EQ(take_likeliest_words(page, {&lines, 1}), 1);
+  EXPECT_EQ(page.GetLetters().Text(), "x of\nk of\n");
+}
+
 TEST(BetterWords, MayHaveAGapMoreOrLess) {
   CPage page, other;
   print(page, 1, {u"a NIGHTXAND day", u"the for MATION of", u"a DAY"});
