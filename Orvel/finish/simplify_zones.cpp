@@ -112,6 +112,29 @@ void delete_frames_inside(CPage& page, const tagRECT& area) {
     if (lies_inside(page.Frame(i).rect, area)) page.DeleteFrame(i);
 }
 
+// Few boxes around rectangles that stand one below the other, as far as there is room for them.
+template <class IS_FREE>
+std::vector<tagRECT> boxed(std::vector<tagRECT> rects, IS_FREE&& is_free) {
+  for (std::size_t i = 1; i < rects.size();) {
+    tagRECT box = united(rects[i - 1], rects[i]);
+    const auto meets = [&box](const tagRECT& r) { return !intersection(r, box).is_empty(); };
+    for (tagRECT before{}; before != box;) {
+      before = box;
+      for (const tagRECT& rect : rects)
+        if (meets(rect)) box = united(box, rect);
+    }
+    if (!is_free(box)) {
+      ++i;
+      continue;
+    }
+    const auto first = std::ranges::find_if(rects, meets) - rects.begin();
+    std::erase_if(rects, meets);
+    rects.insert(rects.begin() + first, box);
+    i = static_cast<std::size_t>(std::max<std::ptrdiff_t>(first, 1));
+  }
+  return rects;
+}
+
 // Text on its side comes in the shape of its letters. Where nothing else stands among them, one rectangle will do.
 void box_turned_pictures(CPage& page) {
   BoxIndex index;
@@ -121,13 +144,16 @@ void box_turned_pictures(CPage& page) {
     if (zone.type != WT_GRAPHIC || !(zone.zflags & ZONE_MAY_BE_TURNED) || zone.zflags & ZONE_FROM_USER ||
         zone.rects.size() < 2)
       continue;
-    const tagRECT box = zone.rect;
-    bool is_alone = true;
-    index.for_each(to_box(box), [&](i32 other) {
-      const auto meets = [&box](const tagRECT& r) { return !intersection(r, box).is_empty(); };
-      is_alone &= other == i || std::ranges::none_of(page.OCRZone(other).rects, meets);
-    });
-    if (is_alone) page.SetOCRZoneLayout(i, {&box, 1});
+    const auto is_free = [&](const tagRECT& box) {
+      bool is_alone = true;
+      index.for_each(to_box(box), [&](i32 other) {
+        const auto meets = [&box](const tagRECT& r) { return !intersection(r, box).is_empty(); };
+        is_alone &= other == i || std::ranges::none_of(page.OCRZone(other).rects, meets);
+      });
+      return is_alone;
+    };
+    if (const std::vector<tagRECT> boxes = boxed(zone.rects, is_free); boxes.size() < zone.rects.size())
+      page.SetOCRZoneLayout(i, boxes);
   }
 }
 

@@ -62,8 +62,9 @@ TEST_F(ZoneCleanup, GivesSharedPlacesToTheZoneWithLetters) {
   EXPECT_EQ(page.OCRZoneCount(), covered);  // it had nothing of its own
 }
 
-TEST_F(ZoneCleanup, LabelsOnTheirSideAreOneRectangle) {
-  const std::vector<tagRECT> letters{{100, 100, 140, 180}, {110, 180, 140, 240}, {100, 240, 150, 300}};
+TEST_F(ZoneCleanup, LabelsOnTheirSideAreFewRectangles) {
+  const std::vector<tagRECT> letters{
+      {100, 100, 140, 180}, {110, 180, 140, 240}, {100, 240, 150, 300}, {110, 300, 140, 350}};
   const int alone = add_zone(letters, WT_GRAPHIC);
   std::vector<tagRECT> others = letters;
   for (tagRECT& r : others) r.left += 500, r.right += 500;
@@ -71,8 +72,8 @@ TEST_F(ZoneCleanup, LabelsOnTheirSideAreOneRectangle) {
   add_zone({{600, 200, 608, 230}});
   for (const int zone : {alone, beside_text}) page.SetOCRZoneZflags(zone, ZONE_MAY_BE_TURNED, true);
   SimplifyZones(page, PIXELS(*page.GetImage(IMAGE_OCR)));
-  EXPECT_EQ(page.OCRZone(alone).rects, (std::vector<tagRECT>{{100, 100, 150, 300}}));
-  EXPECT_EQ(page.OCRZone(beside_text).rects, others);
+  EXPECT_EQ(page.OCRZone(alone).rects, (std::vector<tagRECT>{{100, 100, 150, 350}}));
+  EXPECT_EQ(page.OCRZone(beside_text).rects, (std::vector<tagRECT>{others[0], others[1], {600, 240, 650, 350}}));
 }
 
 TEST_F(ZoneCleanup, RulesEndAtPicturesAndFramesOfPicturesGo) {

@@ -160,5 +160,16 @@ TEST(GraphicRects, AreFewAndKeepClearOfText) {
     for (const tagRECT& rect : chain) EXPECT_TRUE(intersection(rect, text).is_empty());
 }
 
+TEST(GraphicRects, TextSetAroundAPictureLeavesFewSteps) {
+  const GRAPHIC_PAGE page{{2400, 3000}, {300, 300}};
+  const std::vector<tagRECT> lines{{200, 1000, 980, 1040}, {200, 1040, 950, 1080}, {200, 1080, 700, 1120}};
+  const std::vector<tagRECT> around{
+      {1000, 200, 2000, 1040}, {970, 1040, 2000, 1080}, {720, 1080, 2000, 1120}, {1000, 1120, 2000, 1900}};
+  const Chains simple = simplify_graphic_rects(around, lines, page);
+  ASSERT_EQ(simple.size(), 1u);
+  EXPECT_LE(simple[0].size(), 3u);
+  EXPECT_LT(simple[0][1].left, 730);  // more than a hair of the picture
+}
+
 }  // namespace
 }  // namespace zenk

@@ -449,6 +449,43 @@ void join_rows(std::vector<tagRECT>& chain) {
   }
 }
 
+// Text that is set around a picture leaves a step at each of its lines. Those that differ by little become one, the
+// least loss first: a few hairs of the picture's edge are worth less to a host than a plain outline.
+void join_steps(std::vector<tagRECT>& chain, const tagSIZE& dpi) {
+  constexpr i32 LITTLE = 6;     // parts of an inch
+  constexpr i64 MOST_LOST = 1;  // of 100 pixels
+  struct STEP {
+    tagRECT kept;
+    i32 left, right;  // of the widest that went into it
+  };
+  const auto area = [](const tagRECT& r) { return i64{r.width()} * r.height(); };
+  std::vector<STEP> steps;
+  i64 may_go = 0;
+  for (const tagRECT& rect : chain) steps.push_back({rect, rect.left, rect.right}), may_go += MOST_LOST * area(rect);
+  may_go /= 100;
+  const auto joined = [](const STEP& a, const STEP& b) {
+    return STEP{{std::max(a.kept.left, b.kept.left), a.kept.top, std::min(a.kept.right, b.kept.right), b.kept.bottom},
+                std::min(a.left, b.left),
+                std::max(a.right, b.right)};
+  };
+  while (true) {
+    i64 least = may_go + 1;
+    std::size_t best = 0;
+    for (std::size_t i = 1; i < steps.size(); ++i) {
+      const STEP step = joined(steps[i - 1], steps[i]);
+      const i32 lost_sides = std::max(step.kept.left - step.left, step.right - step.kept.right);
+      const i64 lost = area(steps[i - 1].kept) + area(steps[i].kept) - area(step.kept);
+      if (!step.kept.is_empty() && lost_sides * LITTLE <= dpi.cx && lost < least) least = lost, best = i;
+    }
+    if (best == 0) break;
+    may_go -= least;
+    steps[best - 1] = joined(steps[best - 1], steps[best]);
+    steps.erase(steps.begin() + static_cast<std::ptrdiff_t>(best));
+  }
+  chain.clear();
+  for (const STEP& step : steps) chain.push_back(step.kept);
+}
+
 }  // namespace
 
 bool rect_is_sliver(int mode, const tagRECT& rect, const GRAPHIC_PAGE& page) {
@@ -466,6 +503,7 @@ std::vector<std::vector<tagRECT>> simplify_graphic_rects(std::vector<tagRECT> re
   for (std::vector<tagRECT>& chain : chains) {
     snap_edges(chain);
     join_rows(chain);
+    join_steps(chain, page.dpi);
   }
   return chains;
 }
