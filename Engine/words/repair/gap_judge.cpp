@@ -384,7 +384,8 @@ std::size_t GAP_JUDGE::mark_beside(std::size_t i) const {
   return is_alone ? mark : 0;
 }
 
-// Both sides of a mark are judged together: the clearer one first, and the other by it.
+// Both sides of a mark are judged together: the clearer one first, and the other by it. Behind a dash that a tab or a
+// line set wide has moved away from its word, a usual space is one all the same.
 CHANGE GAP_JUDGE::by_mark(std::size_t mark, std::size_t i) const {
   constexpr f64 TOLERANCE = 0.25;  // of the wider gap
   const std::optional<GAP> before = measure(mark), after = measure(mark + 1);
@@ -394,7 +395,7 @@ CHANGE GAP_JUDGE::by_mark(std::size_t mark, std::size_t i) const {
   const GAP &first = before_is_first ? *before : *after, &other = before_is_first ? *after : *before;
   const bool first_parts = first.evidence() > 0 && first.width >= first.score.threshold;
   const bool other_parts =
-      first_parts ? other.width >= first.width - TOLERANCE * first.width
+      first_parts ? other.width >= (1 - TOLERANCE) * std::min<f64>(first.width, other.score.space_mean)
       : other.evidence() > FAR_OUT
           ? other.width >= other.score.threshold
           : other.a.above_letters > std::max(first.a.above_letters, 0.0) + FAR_OUT && other.evidence() > 0;
