@@ -11,6 +11,7 @@
 #include "Engine/truth/texts/truth_files.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/base/wanted_files.h"
 #include "host/page/page.h"
 #include "host/page/printed_text.h"
 #include "thresholds/comparison_thresholds.h"
@@ -22,7 +23,7 @@ namespace {
 void write_beside(const char* stem, const char* suffix, const std::string& text) {
   if (!stem || !*stem) return;
   const std::string path = local_path((std::string(stem) + suffix).c_str());
-  if (!replace_file(path, text.data(), text.size())) global_log.logger("Failed to write %s\n", path.c_str());
+  tell_unless(replace_file(path, text.data(), text.size()), path.c_str());
 }
 
 }  // namespace
@@ -50,8 +51,7 @@ void diffall_run(const DLIST<POLY_BASE>& outline_tree, std::span<POLY_REGN* cons
   if (const CImage* image = page.GetImage(IMAGE_OCR)) show_errors(*image, set, errors);
 
   if (_arg_gt.is_set() || diffstr_refine_noise) refine_page(set, regions);
-  if (_arg_gt.is_set() && save_outline_tree(_arg_gt.value, outline_tree, page_fonts()) != 0)
-    global_log.logger("Failed to write %s\n", _arg_gt.value);
+  if (_arg_gt.is_set()) tell_unless(save_outline_tree(_arg_gt.value, outline_tree, page_fonts()) == 0, _arg_gt.value);
   const std::string summary = diffall_summary(set);
   result = summary.c_str() + 1;
   write_beside(stem, ".gt.ndo", summary + "\n");

@@ -54,6 +54,11 @@ TEST(Cgtest, ComparesAPageWithItsTextAndWithItself) {
   const OUTPUT refused = run(folder, "cgtest page.tif bad.txt");
   EXPECT_EQ(refused.status, 1);
   EXPECT_NE(refused.text.find("line 2 holds a control character"), std::string::npos) << refused.text;
+  const OUTPUT unwritten = run(folder, "cgtest --text missing/out.txt page.tif page.txt");
+  EXPECT_EQ(unwritten.status, 1);
+  EXPECT_NE(unwritten.text.find("missing/out.txt cannot be written"), std::string::npos) << unwritten.text;
+  const OUTPUT lost = run(folder, "readpage --set arg_t=page.txt --set arg_o=missing/page page.tif");
+  EXPECT_NE(lost.text.find("missing/page.gt.txt: cannot be written"), std::string::npos);
   const OUTPUT doubted = run(folder, "cgtest page.tif doubtful.gtxt");
   EXPECT_EQ(doubted.status, 0);
   EXPECT_NE(doubted.text.find("Double apostrophe"), std::string::npos) << doubted.text;

@@ -154,7 +154,8 @@ void read_and_compare(const Options& options, const std::string& stem) {
   line.clear();
   if (code) throw std::runtime_error(options.image + ": " + result.failed_stage + " failed");
   if (options.times) std::fputs(times.text().c_str(), stderr);
-  if (!options.text.empty()) std::ofstream(options.text) << printed->GetLetters().Text();
+  if (!options.text.empty() && !printed->GetLetters().WriteText(options.text.c_str(), false, false))
+    throw std::runtime_error(options.text + " cannot be written");
 }
 
 int run(const Options& options) {
