@@ -16,7 +16,7 @@ namespace {
 // An asterisk stands for an apostrophe that is small, a grave accent for one that hangs too low; an underscore for a
 // small full stop, a caret for a comma below the line, and a per cent sign for one that is smaller than half a full
 // stop; "#" and "=" for an "o" and an "e" that are too low, "@" for a dot that was read as an "8", and "~" for a hyphen
-// that is too short.
+// that is too short; "+" for a full stop that is the end of the letter before it.
 std::string cleaned(const std::vector<std::u16string>& words) {
   CHOSEN_WORDS page;
   for (const std::u16string& word : words) {
@@ -27,6 +27,7 @@ std::string cleaned(const std::vector<std::u16string>& words) {
     std::ranges::replace(text, u'^', u',');
     std::ranges::replace(text, u'%', u',');
     std::ranges::replace(text, u'~', u'-');
+    std::ranges::replace(text, u'+', u'.');
     std::ranges::replace(text, u'#', u'o');
     std::ranges::replace(text, u'=', u'e');
     std::ranges::replace(text, u'@', u'8');
@@ -43,6 +44,9 @@ std::string cleaned(const std::vector<std::u16string>& words) {
         if (word[i] == u'#') line.clumps[i]->letters.front()->box = {0, 28, 11, 40};
         if (word[i] == u'=') line.clumps[i]->letters.front()->box = {0, 28, 12, 34};
         if (word[i] == u'%') line.clumps[i]->letters.front()->box = {0, 37, 3, 42};
+        const auto behind = static_cast<i16>(i > 0 ? line.clumps[i - 1]->box.x1 : 0);
+        if (word[i] == u'+')
+          line.clumps[i]->letters.front()->box = {static_cast<i16>(behind - 1), 32, static_cast<i16>(behind + 3), 36};
         if (word[i] == u'^') line.clumps[i]->letters.front()->box = {0, 44, 5, 52};
       }
     });
@@ -77,6 +81,8 @@ TEST(EdgeMarks, AreDirtWhenTheyAreSmallerThanFullStops) {
 }
 
 TEST(EdgeMarks, BeginNoWordsWhenTheyAreShort) { EXPECT_EQ(cleaned({u"~Voir", u"-Non"}), "Voir -Non "); }
+
+TEST(EdgeMarks, AreTheEndsOfFaintLetters) { EXPECT_EQ(cleaned({u"intact+", u"intact."}), "intact intact. "); }
 
 TEST(EdgeMarks, AreLowerThanAnyLetter) {
   EXPECT_EQ(cleaned({u"wives#", u"gar=", u"who", u"t#o"}), "wives. gar- who too ");

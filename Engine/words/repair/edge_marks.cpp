@@ -83,11 +83,24 @@ bool is_between_figures(const std::vector<WORD_ENTRY>& entries, std::size_t at) 
          ChrUIsDigit(code_of(entries[at + 1]));
 }
 
+// In faint print the end of a "t" or a "c" comes off. It lies beside the letter as no mark does: a full stop stands on
+// the line and is as wide as high, a comma hangs below it.
+bool is_end_of_letter(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
+  constexpr i32 PART = 10;  // of the x-height
+  if (at == 0 || !says_letter(entries[at - 1]) || !is_one_of(code_of(entries[at]), u".,")) return false;
+  const I2BOX &box = entries[at].letter->box, &letter = entries[at - 1].letter->box;
+  const CLUMP& clump = *entries[at].letter->first_clump;
+  const i32 rise = clump.baseline - box.y1;
+  return box.x0 < letter.x1 &&
+         (PART * rise >= clump.baseline - clump.x_line || (rise >= 0 && 2 * box.height() >= 3 * box.width()));
+}
+
 // Full stops are the smallest marks that are printed: what is much smaller is dirt, whatever it was read as.
 // `stop`: the size of those around, 0 unknown. Dots in a row may be smaller.
 bool is_speck(const std::vector<WORD_ENTRY>& entries, std::size_t at, f32 stop) {
   constexpr std::u16string_view MARKS = u",;:'\"`\u2018\u2019\u201c\u201d\u2022*\u00ab\u00bb";
   constexpr f32 WORN = 0.35f, SMALL = 0.5f;
+  if (is_end_of_letter(entries, at)) return true;
   const u16 code = code_of(entries[at]);
   const auto is_dot = [&entries](std::size_t i) { return i < entries.size() && code_of(entries[i]) == '.'; };
   if (code == '.' && (is_dot(at + 1) || (at > 0 && is_dot(at - 1)) || is_between_figures(entries, at))) return false;
