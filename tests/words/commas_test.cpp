@@ -95,6 +95,7 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(SENTENCES(0).read(u"house.", u"but"), "house,");
   EXPECT_EQ(SENTENCES(0).read(u"house.", u"But"), "house.");
   EXPECT_EQ(SENTENCES(0).read(u"Doc.", u"but"), "Doc.");
+  EXPECT_EQ(SENTENCES(0).read(u"(etc.", u"but"), "(etc.");
   EXPECT_EQ(SENTENCES(0).read(u"house...", u"but"), "house...");
   EXPECT_EQ(SENTENCES(0).read(u"house.", u"but", CLUMP::TAB), "house.");
 }

@@ -104,7 +104,8 @@ SENTENCE sentence_behind(const POLY_REGN& region, std::size_t word) {
       !ChrUIsLower(next->text.front()))
     return SENTENCE::ENDS;
   const bool ends_line = clump_test_flags(*gap, CLUMP::LINE_END), is_known_word = is_known(before.reading);
-  if (!ends_line && is_known_word && is_known(next) && text.size() >= LEAST_LETTERS && ChrUIsAlpha(text.back()))
+  if (!ends_line && is_known_word && is_known(next) && text.size() >= LEAST_LETTERS && ChrUIsAlpha(text.back()) &&
+      is_written_out(text, is_known_word))
     return SENTENCE::GOES_ON;
   const bool is_small_word = is_known(next) || (next->text.size() > 1 && ChrUIsLower(next->text[1]));
   return is_small_word && is_written_out(text, is_known_word) &&
