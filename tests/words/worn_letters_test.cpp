@@ -91,6 +91,7 @@ TEST(WornLetters, OfOtherLanguagesLookLikeTwo) {
   std::ofstream(folder.path() / "words/tr.txt") << "ayrılık\nhakların\ntan\n";
   std::ofstream(folder.path() / "words/da.txt") << "værdighed\naer\n";
   std::ofstream(folder.path() / "words/sk.txt") << "byť\n";
+  std::ofstream(folder.path() / "words/de.txt") << "für\n";
   setenv("ZENK_DATA", folder.path().c_str(), 1);
   EXPECT_EQ(mended(u"ayrıhk", {}, LANG_TURKISH), "ayrılık");
   EXPECT_EQ(mended(u"haklann,", {}, LANG_TURKISH), "hakların,");
@@ -98,5 +99,6 @@ TEST(WornLetters, OfOtherLanguagesLookLikeTwo) {
   EXPECT_EQ(mended(u"vaerdighed", {}, LANG_DANISH), "værdighed");
   EXPECT_EQ(mended(u"aer", {}, LANG_DANISH), "aer");
   EXPECT_EQ(mended(u"byt'", {}, LANG_SLOVAK), "byť");
+  EXPECT_EQ(mended(u"fiir", {}, LANG_GERMAN), "für");
   unsetenv("ZENK_DATA");
 }

@@ -152,14 +152,15 @@ void join_letters(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
 }
 
 // Letters of some languages that print makes look like others, as an "ı" that touches the letter before it, or like
-// two: both halves of an "æ" are letters, too, and a "ť" has an apostrophe.
+// two: both halves of an "æ" are letters, too, so are those of an "ü" in faint print, and a "ť" has an apostrophe.
 struct OWN_LETTER {
   char16_t letter;
   std::u16string_view read, meant;
 };
 constexpr OWN_LETTER OWN_LETTERS[] = {
-    {u'ı', u"h", u"lı"}, {u'ı', u"n", u"rı"}, {u'ı', u"m", u"ın"}, {u'ı', u"m", u"nı"}, {u'æ', u"ae", u"æ"},
-    {u'æ', u"AE", u"Æ"}, {u'ť', u"t'", u"ť"}, {u'ľ', u"l'", u"ľ"}, {u'ľ', u"I'", u"ľ"}, {u'ď', u"d'", u"ď"},
+    {u'ı', u"h", u"lı"}, {u'ı', u"n", u"rı"}, {u'ı', u"m", u"ın"}, {u'ı', u"m", u"nı"},
+    {u'æ', u"ae", u"æ"}, {u'æ', u"AE", u"Æ"}, {u'ü', u"ii", u"ü"}, {u'ť', u"t'", u"ť"},
+    {u'ľ', u"l'", u"ľ"}, {u'ľ', u"I'", u"ľ"}, {u'ď', u"d'", u"ď"},
 };
 
 bool spell_in_own_letters(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
