@@ -8,11 +8,11 @@ namespace zenk {
 
 // clang-format off
 inline constexpr u8 WORD_CHANCES[] = {
-    57, 40, 18, 9, 82, 53, 42, 15, 91, 70, 48, 16,
-    99, 88, 66, 44, 99, 94, 79, 68, 99, 97, 86, 80,
-    81, 27, 33, 16, 96, 92, 75, 48, 97, 88, 76, 57,
+    57, 44, 21, 9, 83, 60, 44, 15, 91, 71, 50, 17,
+    99, 89, 67, 47, 99, 95, 80, 68, 99, 97, 87, 79,
+    82, 25, 31, 19, 97, 91, 72, 51, 97, 89, 80, 56,
 };
 // clang-format on
-inline constexpr u8 REPAIR_CHANCE = 54;
+inline constexpr u8 REPAIR_CHANCE = 58;
 
 }  // namespace zenk

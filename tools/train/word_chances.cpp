@@ -59,8 +59,13 @@ void count_repairs(const TrueScan& scan, CPage& page, Counts& counts) {
   DIFF_PAGE read;
   gt_from_results(read, regions, true);
   for (const JudgedWord& word : judge_words(scan, read))
-    for (i32 i = word.letters.first; i < word.letters.end; ++i)
-      if (repaired.contains(read.letters[static_cast<std::size_t>(i)].letter)) counts.repaired.add(word.is_right);
+    for (i32 i = word.letters.first; i < word.letters.end; ++i) {
+      const GT_LETTER& letter = read.letters[static_cast<std::size_t>(i)];
+      if (!repaired.contains(letter.letter)) continue;
+      const bool has_partner = std::ssize(word.truth) == word.letters.length();
+      const auto place = static_cast<std::size_t>(i - word.letters.first);
+      counts.repaired.add(word.is_right || (has_partner && plain_code(word.truth[place]) == plain_code(letter.code)));
+    }
 }
 
 std::string percent(const Count& count) {
