@@ -138,6 +138,22 @@ TEST(Underlines, AreNoUnderscores) {
     EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<char>(letter.character) << " at " << letter.box.left;
 }
 
+// The label of a form stands between two lines of the text beside it, and some of its letters touch.
+TEST(Underlines, AreNoWordsThatStandLower) {
+  drawn::Page text{.width = 400, .height = 60};
+  constexpr f64 LOWER = 5.4;  // points
+  text.add(drawn::Text{.paragraphs = {{.text = "I will return it for a full and", .font = {.size = 16}}},
+                       .columns = {{20, 10, 300, 30}}});
+  text.add(
+      drawn::Text{.paragraphs = {{.text = "Address", .font = {.size = 16}}}, .columns = {{220, 10 + LOWER, 200, 30}}});
+  drawn::Drawing drawing = drawn::draw(text, {.dpi = 300});
+  const tagRECT first = drawing.letters[drawing.letters.size() - 4].box, last = drawing.letters.back().box;
+  for (i32 y = last.top + 8; y < last.top + 11; ++y)
+    for (i32 x = first.left; x < last.right; ++x) drawing.bw.row(y)[x / 8] |= static_cast<u8>(0x80 >> x % 8);
+  const UNDERLINED_LINE page(drawing);
+  EXPECT_TRUE(blocking_of(*page.region->lines.front()).underlines.empty());
+}
+
 // Scans lose the hairline that holds the foot of a "2".
 TEST(Underlines, AreNoFeetThatHaveBrokenOff) {
   drawn::Page text{.width = 200, .height = 60};

@@ -42,9 +42,11 @@ bool is_broken_foot(const CLUMP& stroke, const BK_LINE& line, i32 size) {
 // letters.
 bool hangs_below(const CLUMP& clump, const BK_LINE& line, f64 depth, i32 size) {
   constexpr f64 SHORT = 2.25, SHORT_GAP = 0.25;
+  constexpr f64 LETTER = 0.7;  // of the letters' height
   const i32 width = clump.box.width(), height = clump.box.height();
   const f64 gap = depth - height;
-  if (depth <= 0.5 * height || (width <= SHORT * height && gap <= SHORT_GAP * size)) return false;
+  const bool may_be_text = width <= SHORT * height || height >= LETTER * size;  // letters may touch
+  if (depth <= 0.5 * height || (may_be_text && gap <= SHORT_GAP * size)) return false;
   if (is_broken_foot(clump, line, size)) return false;
   if (2 * width >= size || gap >= 0.5 * size) return true;
   const i32 reach = std::max(2, 2 * (width - height) + 4);
