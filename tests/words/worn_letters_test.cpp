@@ -24,7 +24,7 @@ namespace {
 struct PRINT {
   std::size_t doubtful = std::u16string_view::npos;
   char16_t other = 0;
-  bool is_clean = false, is_typed = false;
+  bool is_clean = false, is_typed = false, are_touching = false;
 };
 std::string mended(std::u16string_view text, const PRINT& print = {}, i32 language = LANG_ENGLISH) {
   DICT_MGR dictionaries;
@@ -37,6 +37,7 @@ std::string mended(std::u16string_view text, const PRINT& print = {}, i32 langua
     CHOICE_LIST& candidates = line.clumps[i]->letters.front()->candidates;
     choice_list_add(candidates, choice_init(CHOICE::PCC, i == print.doubtful ? 90 : 10, text[i]));
     if (i == print.doubtful) choice_list_add(candidates, choice_init(CHOICE::PCC, 99, print.other));
+    if (print.are_touching) line.clumps[i]->letters.front()->box.x1 += 4;
     if (print.is_clean) choice_list_add(candidates, choice_init(CHOICE::CSEL, 0, text[i]));
   }
   LINE_REC typed_line;
@@ -68,6 +69,7 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   EXPECT_EQ(mended(u"livfng", {3, u't'}), "livfng");
   EXPECT_EQ(mended(u"cornplete"), "complete");
   EXPECT_EQ(mended(u"adMit"), "admit");
+  EXPECT_EQ(mended(u"TUrning"), "Turning");
   EXPECT_EQ(mended(u"HandBook"), "HandBook");
   // Rare words in clean print.
   EXPECT_EQ(mended(u"doorns", {.is_clean = true}), "doorns");
@@ -92,6 +94,7 @@ TEST(WornLetters, OfOtherLanguagesLookLikeTwo) {
   std::ofstream(folder.path() / "words/da.txt") << "værdighed\naer\n";
   std::ofstream(folder.path() / "words/sk.txt") << "byť\n";
   std::ofstream(folder.path() / "words/de.txt") << "für\n";
+  std::ofstream(folder.path() / "words/fr.txt") << "coeur\ncœur\nmoelle\n";
   setenv("ZENK_DATA", folder.path().c_str(), 1);
   EXPECT_EQ(mended(u"ayrıhk", {}, LANG_TURKISH), "ayrılık");
   EXPECT_EQ(mended(u"haklann,", {}, LANG_TURKISH), "hakların,");
@@ -100,5 +103,9 @@ TEST(WornLetters, OfOtherLanguagesLookLikeTwo) {
   EXPECT_EQ(mended(u"aer", {}, LANG_DANISH), "aer");
   EXPECT_EQ(mended(u"byt'", {}, LANG_SLOVAK), "byť");
   EXPECT_EQ(mended(u"fiir", {}, LANG_GERMAN), "für");
+  EXPECT_EQ(mended(u"cceur", {}, LANG_FRENCH), "cœur");
+  EXPECT_EQ(mended(u"coeur", {}, LANG_FRENCH), "coeur");
+  EXPECT_EQ(mended(u"coeur", {.are_touching = true}, LANG_FRENCH), "cœur");
+  EXPECT_EQ(mended(u"moelle", {.are_touching = true}, LANG_FRENCH), "moelle");
   unsetenv("ZENK_DATA");
 }

@@ -159,8 +159,8 @@ struct OWN_LETTER {
 };
 constexpr OWN_LETTER OWN_LETTERS[] = {
     {u'ı', u"h", u"lı"}, {u'ı', u"n", u"rı"}, {u'ı', u"m", u"ın"}, {u'ı', u"m", u"nı"},
-    {u'æ', u"ae", u"æ"}, {u'æ', u"AE", u"Æ"}, {u'ü', u"ii", u"ü"}, {u'ť', u"t'", u"ť"},
-    {u'ľ', u"l'", u"ľ"}, {u'ľ', u"I'", u"ľ"}, {u'ď', u"d'", u"ď"},
+    {u'æ', u"ae", u"æ"}, {u'æ', u"AE", u"Æ"}, {u'ü', u"ii", u"ü"}, {u'œ', u"ce", u"œ"},
+    {u'ť', u"t'", u"ť"}, {u'ľ', u"l'", u"ľ"}, {u'ľ', u"I'", u"ľ"}, {u'ď', u"d'", u"ď"},
 };
 
 bool spell_in_own_letters(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
@@ -185,6 +185,20 @@ bool spell_in_own_letters(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dict
   return false;
 }
 
+// French dictionaries have "coeur" beside "cœur". In print the halves of an "œ" are one piece of ink; typewriters have
+// none.
+void join_halves_of_oe(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dictionary) {
+  if (!ChrIsLetterOfLanguage(language, u'œ')) return;
+  const std::size_t at = reading.text.find(u"oe");
+  if (at == reading.text.npos || reading.text.size() != reading.entries.size()) return;
+  if (reading.entries[at].letter->box.x1 < reading.entries[at + 1].letter->box.x0) return;
+  std::u16string word = reading.text;
+  word.replace(at, 2, 1, u'œ');
+  if (!dictionary.has_word(std::u16string(letters_of(word)))) return;
+  read_letter_as(reading, at, u'œ');
+  read_letter_as(reading, at + 1, CODE_NULL);
+}
+
 // Czech and Slovak words have no apostrophe: it is the mark of a "ť", "ľ" or "ď". Behind a word that begins with a
 // quote it may be another quote.
 void read_marks_beside_letters(WORD_CHOICE& reading, i32 language) {
@@ -198,9 +212,10 @@ void read_marks_beside_letters(WORD_CHOICE& reading, i32 language) {
   }
 }
 
-// "imMer": the wide letters are taken for capitals most. Others inside a word may be meant, as in names.
+// "imMer", "TUrning": the wide letters are taken for capitals most, and a "u" that the arm of a "T" touches. Others
+// inside a word may be meant, as in names.
 bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
-  const auto is_wide = [](u16 code) { return code == 'M' || code == 'W'; };
+  const auto is_wide = [](u16 code) { return code == 'M' || code == 'W' || code == 'U'; };
   std::u16string word(letters_of(reading.text));
   const auto capitals = std::count_if(word.begin() + 1, word.end(), ChrUIsUpper);
   if (capitals == 0 || 2 * capitals >= std::ssize(word)) return false;
@@ -269,6 +284,7 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
     if (std::exchange(region, &word.region) != &word.region) goes_on = false;
     const bool is_rest = std::exchange(goes_on, word.reading.text.ends_with(u'-'));
     read_marks_beside_letters(word.reading, region->language);
+    if (!is_typed(word.alternative)) join_halves_of_oe(word.reading, region->language, dictionary);
     const bool is_identifier = word.reading.text.find(u'_') != word.reading.text.npos;
     if (is_rest || goes_on || is_identifier) return;
     if (!clean && is_typed(word.alternative) && read_as_common_word(word.reading, region->language, dictionary)) return;
