@@ -152,6 +152,32 @@ TEST(MapCleaning, CaptionsRunOnBelowTheirDrawing) {
   EXPECT_EQ(clump_aux(*page.clumps[4]), CELL_NOISE);  // a stroke of other height
 }
 
+TEST(MapCleaning, LettersCloseToAPictureStayText) {
+  const struct {
+    const char* what;
+    bool above, below;
+    i16 score;
+    int kind;
+  } cases[] = {
+      {"below a picture", true, false, 12, CELL_TEXT},
+      {"above a picture", false, true, 12, CELL_TEXT},
+      {"in a picture", true, true, 12, CELL_NOISE},
+      {"in no line", true, false, 2, CELL_NOISE},
+  };
+  for (const auto& c : cases) {
+    CleanedPage page({});
+    for (i32 x = 304; x < 496; x += 24) page.add({x, 400, x + 16, 424}).line_score = c.score;
+    for (CLUMP* clump : page.clumps) page.paint(*clump, CELL_TEXT);
+    for (i32 x = 35; x < 65; ++x)
+      for (i32 row = 0; row < 5; ++row) {
+        if (c.above) page.stage.maps.cells.add(x, 49 - row, CELL_GRAPHIC);
+        if (c.below) page.stage.maps.cells.add(x, 53 + row, CELL_GRAPHIC);
+      }
+    demote_isolated_text(page.stage);
+    EXPECT_EQ(clump_aux(*page.clumps[4]), c.kind) << c.what;
+  }
+}
+
 TEST(MapCleaning, TextBelowAPictureIsNoPartOfIt) {
   // Dots of a picture, a line of letters whose cells touch theirs, and a few strokes that stand alone.
   CleanedPage page({});

@@ -75,6 +75,7 @@ constexpr i32 LEAST_SIZE = 20;
 constexpr i32 LEAST_HEIGHT = 16;
 // How far a clump is judged by its surroundings: across its line in heights, along it in sizes.
 constexpr i32 ABOVE = 3, ASIDE = 2;
+constexpr i32 SURELY_IN_LINE = 8, LOWEST_LETTER = 12;  // line score; pixels, larger than the dots of a picture
 
 // Along which the clump's line of text runs.
 Axis line_axis(const CLUMP& clump) { return clump_test_flags(clump, CLUMP::VERTICAL) ? Axis::Y : Axis::X; }
@@ -103,6 +104,22 @@ I2BOX pixels_around(const I2BOX& box, Axis line, f64 aside, f64 above) {
                   static_cast<i32>(box_lo(box, side) - above), static_cast<i32>(box_hi(box, side) + above - 1));
 }
 
+// What stands beside a clump, along its line. A picture right above or below a line of letters is no neighbour of
+// theirs as long as text prevails along the other half of the line.
+CELL_COUNTS count_beside(const CLUMP& clump, const CellMap& map, f64 aside, f64 above) {
+  const Axis line = line_axis(clump), side = across(line);
+  const I2BOX around = pixels_around(clump.box, line, aside, above);
+  const CELL_COUNTS whole = count_cells_in_box(map, around, &clump.box);
+  const bool is_letter = clump.line_score >= SURELY_IN_LINE && box_extent(clump.box, side) >= LOWEST_LETTER;
+  if (!is_letter || whole.non_text <= whole.text) return whole;
+  const i32 first = box_lo(around, line), last = box_hi(around, line);
+  const i32 top = box_lo(around, side), bottom = box_hi(around, side), middle = (top + bottom) / 2;
+  for (const I2BOX& half : {axis_box(line, first, last, top, middle), axis_box(line, first, last, middle, bottom)})
+    if (const CELL_COUNTS counts = count_cells_in_box(map, half, &clump.box); counts.text > counts.non_text)
+      return counts;
+  return whole;
+}
+
 void repaint(CLUMP& clump, u8 kind, bool whole, TTBK_INFO& maps) {
   clump_set_aux(clump, kind);
   paint_clump_into_map(clump, kind, kind == CELL_TEXT ? clump_text_level(clump) : 0, whole, maps);
@@ -128,7 +145,7 @@ int recheck_clump_kind(const CLUMP& clump, const CellMap& map, bool lenient, boo
   const I2BOX& box = clump.box;
   const Axis line = line_axis(clump), side = across(line);
   const auto [height, size] = measures_of(box, line);
-  const CELL_COUNTS beside = count_cells_in_box(map, pixels_around(box, line, 1.5 * size, 0.5 * height), &box);
+  const CELL_COUNTS beside = count_beside(clump, map, 1.5 * size, 0.5 * height);
   const CELL_COUNTS above_below = count_cells_in_box(map, pixels_around(box, line, 0, ABOVE * height), &box);
 
   const i32 own_cells = (box.x1 / CELL_SIZE - box.x0 / CELL_SIZE) * (box.y1 / CELL_SIZE - box.y0 / CELL_SIZE);
@@ -179,8 +196,7 @@ void demote_isolated_text(StageContext& stage) {
     if (clump_aux(*clump) != CELL_TEXT) continue;
     const I2BOX& box = clump->box;
     const f64 reach = 1.5 * std::max({box.width(), box.height(), LEAST_SIZE});
-    const CELL_COUNTS around =
-        count_cells_in_box(stage.maps.cells, pixels_around(box, line_axis(*clump), reach, margin));
+    const CELL_COUNTS around = count_beside(*clump, stage.maps.cells, reach, margin);
     // Its text cells stay until the map is cleaned up, which makes them doubtful.
     if (around.text < around.non_text && around.text + around.maybe <= around.non_text)
       repaint(*clump, CELL_NOISE, true, stage.maps);
