@@ -22,6 +22,7 @@ TEST(ColumnSteps, AreToldFromSlopesAndBends) {
       {"bent at the fold of a book", [](i32 x) { return 40 * std::exp(-x / 300.0); }, 100, 0},
       {"centred cells", [](i32 x) { return x > 350 ? 16.0 : 0; }, 100, LETTERS},
       {"centred cells on a leaning page", [](i32 x) { return 0.03 * x - (x > 350 ? 12 : 0); }, 100, LETTERS},
+      {"a label close to the text beside it", [](i32 x) { return x > 320 ? 14.0 : 0; }, 20, LETTERS},
       {"a raised word", [](i32 x) { return x > 350 ? -16.0 : 0; }, 12, 0},
   };
   for (const Case& c : cases) {

@@ -77,6 +77,22 @@ TEST(Scrawl, IsWhatMakesNoSense) {
   EXPECT_EQ(junk_of({-130000, -60000, -30000, -30000}, 12), "....");
 }
 
+// Touching letters are each known, but their cuts make the word worth little.
+TEST(Scrawl, IsNoWordOfKnownLetters) {
+  for (const bool known : {true, false}) {
+    SCORED_LINE line({-110000, -1000}), text(std::vector<i32>(60, -1000));
+    LINE_REC next;
+    line.words.back()->line = &next;
+    WORD_CHOICE& reading = *line.lattice.region.chosen_words.front().reading;
+    reading.origin = WORD_CHOICE::SYS_DICT;
+    reading.text = u"The";
+    for (const WORD_ENTRY& entry : reading.entries) entry.choice->confidence = known ? -1500 : -9000;
+    POLY_REGN* const regions[] = {&line.lattice.region, &text.lattice.region};
+    mark_scrawl(regions);
+    EXPECT_EQ(word_alt_test_flag(*line.alternatives.front(), WORD_ALT::JUNK), !known);
+  }
+}
+
 // Letters and figures are as high as an "x" at least, and no language sets a comma between spaces.
 TEST(Scrawl, IsDirtOfNoSizeOfLetters) {
   const auto junk_beside_text = [](i16 height, std::u16string text) {

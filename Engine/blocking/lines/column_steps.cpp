@@ -12,6 +12,21 @@ namespace {
 
 using BOXES = std::span<const I2BOX>;
 
+// Beside a line of text a narrower gap will do, if it is wider than those between its words: in typed text these are as
+// wide, and all alike.
+bool is_gutter(BOXES letters, std::size_t cut, f64 letter_height) {
+  constexpr f64 WIDE = 1.5, NARROW = 1.25;  // in letter heights
+  constexpr f64 WIDER = 1.2;                // than any other gap
+  constexpr std::size_t FEWEST = 12;        // letters of a line that tells
+  const auto gap_before = [&letters](std::size_t i) { return letters[i].x0 - letters[i - 1].x1; };
+  const i32 gap = gap_before(cut);
+  if (gap >= WIDE * letter_height) return true;
+  if (gap < NARROW * letter_height || cut < FEWEST) return false;
+  for (std::size_t i = 1; i < letters.size(); ++i)
+    if (i != cut && WIDER * gap_before(i) > gap) return false;
+  return true;
+}
+
 }  // namespace
 
 f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
@@ -45,15 +60,14 @@ f64 step_at(BOXES letters, std::size_t cut, f64 letter_height) {
 }
 
 i32 find_column_step(BOXES letters, f64 letter_height) {
-  constexpr f64 LEAST_GAP = 1.5, LEAST_STEP = 0.4, LOWEST = 0.6;  // in letter heights
-  std::vector<I2BOX> tall;                                        // dashes and dots stand anywhere
+  constexpr f64 LEAST_STEP = 0.4, LOWEST = 0.6;  // in letter heights
+  std::vector<I2BOX> tall;                       // dashes and dots stand anywhere
   std::vector<i32> numbers;
   for (std::size_t i = 0; i < letters.size(); ++i)
     if (letters[i].height() >= LOWEST * letter_height)
       tall.push_back(letters[i]), numbers.push_back(static_cast<i32>(i));
   for (std::size_t i = 1; i < tall.size(); ++i) {
-    if (tall[i].x0 - tall[i - 1].x1 < LEAST_GAP * letter_height ||
-        std::abs(step_at(tall, i, letter_height)) < LEAST_STEP * letter_height)
+    if (!is_gutter(tall, i, letter_height) || std::abs(step_at(tall, i, letter_height)) < LEAST_STEP * letter_height)
       continue;
     // What is low goes with the side that it is near to.
     i32 cut = numbers[i], widest = 0;

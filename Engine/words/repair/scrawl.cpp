@@ -42,6 +42,16 @@ bool is_unknown(const WORD_CHOICE& reading) {
   return reading.letters_score < UNKNOWN && reading.word_score < SURE && !is_word(reading);
 }
 
+// The worst confidence of its letters, whatever their cuts were worth.
+i32 worst_letter(const WORD_CHOICE& reading) {
+  i32 worst = 0;
+  for (const WORD_ENTRY& entry : reading.entries)
+    if (entry.choice && entry.choice->is_combined()) worst = std::min(worst, entry.choice->confidence * 10);
+  return worst;
+}
+// Letters that touch cost the word more than each of them does.
+bool is_word_of_known_letters(const WORD_CHOICE& reading) { return is_word(reading) && worst_letter(reading) >= KNOWN; }
+
 // Letters of a region, or of a line.
 struct LETTER_COUNTS {
   i32 known = 0, unknown = 0, all = 0;
@@ -76,14 +86,6 @@ LETTER_COUNTS count_letters(REGIONS regions) {
     sum.known += letters.known, sum.all += letters.all;
   }
   return sum;
-}
-
-// The worst confidence of its letters, whatever their cuts were worth.
-i32 worst_letter(const WORD_CHOICE& reading) {
-  i32 worst = 0;
-  for (const WORD_ENTRY& entry : reading.entries)
-    if (entry.choice && entry.choice->is_combined()) worst = std::min(worst, entry.choice->confidence * 10);
-  return worst;
 }
 
 bool is_beside(const WORD_ALT& left, const WORD_ALT& right, f32 x_height) {
@@ -219,8 +221,8 @@ void mark_scrawl(REGIONS text_blocks) {
       if (teeout_discard_junk && is_box_in_row(*region, i)) word_alt_set_flag(*word, WORD_ALT::JUNK, true);
       if (!lp_may_discard(*region, *word)) continue;
       const auto line = lines.find(word->first_word ? word->first_word->line : nullptr);
-      const bool in_scrawl =
-          tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) && !is_known(*reading);
+      const bool in_scrawl = tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) &&
+                             !is_known(*reading) && !is_word_of_known_letters(*reading);
       if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*region, i) ||
           (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
