@@ -38,40 +38,57 @@ CHANGE behind_figures(std::u16string_view word, bool are_raised, bool starts_lin
 }  // namespace
 
 // Its text follows the number of a footnote as closely as letters follow each other.
-TEST(GapJudge, PartsTheNumberOfAFootnoteFromItsText) {
+TEST(GapJudgeOfNotes, PartsTheNumberOfAFootnoteFromItsText) {
   EXPECT_EQ(behind_figures(u"12See", true), CHANGE::SPLIT);
   EXPECT_EQ(behind_figures(u"12See", false), CHANGE::NONE);
   EXPECT_EQ(behind_figures(u"12See", true, false), CHANGE::NONE);
 }
 
-// A tab or a line set wide has moved the dash away from the word before it.
-TEST(GapJudge, KnowsTheSpaceBehindADashByItsFont) {
-  auto font = std::make_unique<FONTSTAT>();
-  font->letter_gap = 2, font->letter_gap_sd = 1;
-  font->word_gap = 14, font->word_gap_sd = 1;
-  page_fonts().fonts.clear();
-  page_fonts().fonts.push_back(nullptr);
-  page_fonts().fonts.push_back(std::move(font));
+class GapJudge : public testing::Test {
+ protected:
+  GapJudge() {
+    auto font = std::make_unique<FONTSTAT>();
+    font->letter_gap = 2, font->letter_gap_sd = 1;
+    font->word_gap = 14, font->word_gap_sd = 1;
+    page_fonts().fonts.clear();
+    page_fonts().fonts.push_back(nullptr);
+    page_fonts().fonts.push_back(std::move(font));
+  }
+  ~GapJudge() override { fontstat_table_clear(page_fonts()); }
 
-  const auto behind_dash = [](i16 gap) {
-    constexpr i16 FAR_AWAY = 100;
-    LATTICE letters(u"a-b");
+  // What becomes of the gap before a letter. `gaps`: in pixels, before each letter.
+  static CHANGE judge(std::u16string_view word, const std::vector<int>& gaps, std::size_t at) {
+    constexpr int LETTER = 16, STOP = 6;
+    LATTICE letters(word);
     LINE_REC line;
     WORD_REC record;
     record.word_value = 1, record.line = &line;
     WORD_ALT alternative;
     alternative.first_word = alternative.last_word = &record, alternative.font_index = 1;
     std::vector<TEXT_LETTER> text;
-    i16 x = 0;
-    for (int i = 0; i < 3; ++i) {
-      LETTER_REC& letter = *letters.clumps[i]->letters.front();
-      letter.box.x0 = x, letter.box.x1 = static_cast<i16>(x + 16);
-      x = static_cast<i16>(letter.box.x1 + (i == 0 ? FAR_AWAY : gap));
-      text.push_back({&letter, letter.chosen, &alternative, 0, i});
+    int x = 0;
+    for (std::size_t i = 0; i < word.size(); ++i) {
+      CLUMP& clump = *letters.clumps[i];
+      LETTER_REC& letter = *clump.letters.front();
+      x += gaps[i];
+      letter.box.x0 = static_cast<i16>(x);
+      x += word[i] == u'.' ? STOP : LETTER;
+      letter.box.x1 = static_cast<i16>(x);
+      clump.box = letter.box;
+      text.push_back({&letter, letter.chosen, &alternative, 0, static_cast<int>(i)});
     }
-    return GAP_JUDGE(letters.region, language_pack(), text).by_font(2);
-  };
-  EXPECT_EQ(behind_dash(13), CHANGE::SPLIT);
-  EXPECT_EQ(behind_dash(3), CHANGE::NONE);
-  fontstat_table_clear(page_fonts());
+    return GAP_JUDGE(letters.region, language_pack(), text).by_font(at);
+  }
+};
+
+// A tab or a line set wide has moved the dash away from the word before it.
+TEST_F(GapJudge, KnowsTheSpaceBehindADashByItsFont) {
+  EXPECT_EQ(judge(u"a-b", {0, 100, 13}, 2), CHANGE::SPLIT);
+  EXPECT_EQ(judge(u"a-b", {0, 100, 3}, 2), CHANGE::NONE);
+}
+
+// In a typewriter face a full stop has as much room on both sides as a space takes elsewhere.
+TEST_F(GapJudge, KeepsFileNamesWhole) {
+  EXPECT_EQ(judge(u"mf.cnf", {0, 8, 13, 13, 8, 8}, 3), CHANGE::NONE);
+  EXPECT_NE(judge(u"mf.cnf", {0, 2, 2, 13, 2, 2}, 3), CHANGE::NONE);
 }

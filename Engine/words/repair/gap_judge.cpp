@@ -191,7 +191,8 @@ CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {
   const std::optional<GAP> gap = measure(i, letter_gap);
   if (!gap) return CHANGE::NONE;
   if (gap->width < THIN_SPACE * gap->score.space_mean && is_set_off(i)) return keep_whole(right);
-  if (gap->width < BOUND_MARK * gap->score.space_mean && (is_bound(i) || is_in_time(i))) return keep_whole(right);
+  if (gap->width < BOUND_MARK * gap->score.space_mean && (is_bound(i) || is_in_time(i) || is_in_cells(i)))
+    return keep_whole(right);
   if (right.space) {
     if (gap->a.is_word_gap() || gap->b.is_word_gap()) return part(right);
     // In lines set tight, words stand closer than elsewhere on the page, but still apart.
@@ -232,6 +233,26 @@ bool GAP_JUDGE::is_in_time(std::size_t i) const {
   const auto middle = [this](std::size_t k) { return letter_centre_x(*text_[k].letter, region_.clumps); };
   const f64 before = middle(colon) - middle(colon - 1), behind = middle(colon + 1) - middle(colon);
   return std::abs(before - behind) <= PART * (before + behind);
+}
+
+// Whether the gap lies beside a mark of a file name or an address in a typewriter face: the letters around it stand a
+// cell apart, and so does the mark. Behind one that ends a word there is more room than before it. Initials and their
+// stops may stand as evenly, but have capitals and no other letters between.
+bool GAP_JUDGE::is_in_cells(std::size_t i) const {
+  constexpr f64 PART = 0.12;  // of a cell
+  constexpr std::size_t BEFORE = 3, BEHIND = 2;
+  const auto is_mark = [&](std::size_t k) { return is_one_of(text_[k].code(), u".:/"); };
+  if (!(is_mark(i - 1) || is_mark(i)) || i < BEFORE || i + BEHIND > text_.size()) return false;
+  const auto middle = [this](std::size_t k) { return letter_centre_x(*text_[k].letter, region_.clumps); };
+  const std::size_t first = i - BEFORE, last = i + BEHIND - 1;
+  const f64 cell = (middle(last) - middle(first)) / static_cast<f64>(last - first);
+  int stops = text_[first].code() == '.';
+  for (std::size_t k = first + 1; k <= last; ++k) {
+    stops += text_[k].code() == '.';
+    const bool is_other = !is_mark(k) && !ChrUIsLower(text_[k].code());
+    if (text_[k].starts_line || is_other || std::abs(middle(k) - middle(k - 1) - cell) > PART * cell) return false;
+  }
+  return stops < 2;
 }
 
 // Whether a comma or a full stop stands there, which no language parts from its word or number. A row of them is a

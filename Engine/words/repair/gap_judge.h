@@ -46,6 +46,7 @@ class GAP_JUDGE {
   CHANGE by_gap(std::size_t i) const;         // by the gaps around it alone
   CHANGE compound_test(std::size_t i) const;  // at a joint
   CHANGE leader_test(std::size_t i) const;    // beside a row of dots
+  bool is_in_cells(std::size_t i) const;      // of a typewriter face, beside a mark
   // `letter_gap`: between the letters of a word set wide; 0: what the font keeps.
   CHANGE gap_test(std::size_t i, f32 letter_gap = 0) const;
 
