@@ -8,13 +8,13 @@
 #include <vector>
 
 #include "Core/ocrclass/records/chain_outline.h"
+#include "Engine/blocking/lines/line_fit.h"
 #include "tests/blocking/read_page.h"
 
 namespace zenk {
 namespace {
 
-// Specks and marks may be all that a region has: it is removed while they wait.
-TEST(RowMarks, OutliveTheirRegions) {
+std::unique_ptr<CPage> list_with_ditto_marks() {
   drawn::Page page{.width = 400, .height = 200};
   const auto add = [&page](f64 x, f64 y, const char* text) {
     page.add(drawn::Text{
@@ -26,27 +26,62 @@ TEST(RowMarks, OutliveTheirRegions) {
     for (const f64 x : {60, 85, 112, 135}) add(x, y, "\"");
   }
   std::unique_ptr<CPage> loaded;
-  ASSERT_EQ(LoadPage(drawn::draw(page).bw, {}, loaded), ERR_OK);
-  const PIXELS image(*loaded->GetImage(IMAGE_PAGE_PARSE));
+  EXPECT_EQ(LoadPage(drawn::draw(page).bw, {}, loaded), ERR_OK);
+  return loaded;
+}
+
+// That list as blocking gets it.
+struct PARSED_LIST {
+  const std::unique_ptr<CPage> page = list_with_ditto_marks();
+  const PIXELS image{*page->GetImage(IMAGE_PAGE_PARSE)};
   POLY_LIST tree, columns;
-  engine_state().allow();
   ParseJob parse{.image = image, .tree = tree};
-  ASSERT_EQ(text_decomp_image(parse), ERR_OK);
   const BlockingJob job{.image = image,
                         .tree = tree,
                         .text_regions = parse.text_regions,
                         .nontext_regions = parse.nontext_regions,
                         .columns = columns};
+
+  PARSED_LIST() {
+    engine_state().allow();
+    EXPECT_EQ(text_decomp_image(parse), ERR_OK);
+  }
+};
+
+// Specks and marks may be all that a region has: it is removed while they wait.
+TEST(RowMarks, OutliveTheirRegions) {
+  PARSED_LIST list;
+  const BlockingJob& job = list.job;
   ASSERT_FALSE(job.text_regions.empty());
 
   RowMarks marks(job, job.text_regions);
   std::vector<POLY_REGN*> kept{new POLY_REGN};
-  poly_delete_children(tree);
-  tree.append_at_end(kept[0]);
+  poly_delete_children(list.tree);
+  list.tree.append_at_end(kept[0]);
   marks.return_to_lines(kept);
   ASSERT_FALSE(kept[0]->reference_clumps.empty());
   for (const CLUMP* mark : kept[0]->reference_clumps)
     for (const POLY_STEP* outline : mark->outlines) EXPECT_EQ(outline->parent, kept[0]);
+}
+
+// A short word tells little of how its line runs further on, least of all one that ends with a "g".
+TEST(RowMarks, TakeTheirLevelsFromTheWordAndNotFromItsCurve) {
+  constexpr i32 FALL = 20;
+  PARSED_LIST list;
+  const BlockingJob& job = list.job;
+  RowMarks marks(job, job.text_regions);
+  POLY_REGN& region = **std::ranges::max_element(job.text_regions, {}, [](const POLY_REGN* r) { return r->box.y1; });
+  CLUMP& letter = **std::ranges::max_element(region.clumps, {}, [](const CLUMP* c) { return c->box.y1; });
+  region.clumps.unlink(&letter);
+  clump_set_ranges(letter, letter.box.y1, letter.box.y0 + 5, letter.box.y0, letter.box.y1 + 5);
+  LINE_REC& line = *make_text_line(&region).release();
+  region.lines.append_at_end(&line);
+  bk_line_add_clump(blocking_of(line), std::unique_ptr<CLUMP>(&letter));
+  base_curve_set_single(line.base_curve, letter.box.x1, FALL, letter.baseline - FALL);
+
+  marks.return_to_lines(job.text_regions);
+  ASSERT_EQ(blocking_of(line).clumps.size(), 5);
+  for (const CLUMP* mark : blocking_of(line).clumps) EXPECT_EQ(mark->baseline, letter.baseline);
 }
 
 // An empty cell may hold a dash or a few dots, and all but one of a row may be empty.

@@ -510,7 +510,10 @@ void RowMarks::return_to_lines(const std::vector<POLY_REGN*>& texts) {
     const CLUMP& letter = *found->clump;
     hang_outlines(*mark, *found->region);
     clump_set_ranges(*mark, letter.baseline, letter.x_line, letter.cap_line, letter.descender_line);
-    clump_adjust_baseline(*mark, *found->line);
+    // Beyond its letters the curve of a short line leads astray: that of "Fitting" falls towards the "g".
+    const BK_LINE& line = blocking_of(*found->line);
+    if (mark->box.x0 < line.clumps.back()->box.x1 && mark->box.x1 > line.clumps.front()->box.x0)
+      clump_adjust_baseline(*mark, *found->line);
     mark->band_top = letter.band_top, mark->band_bottom = letter.band_bottom;
     bk_line_add_clump(blocking_of(*found->line), std::move(mark));
   }
