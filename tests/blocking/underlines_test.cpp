@@ -130,7 +130,7 @@ TEST(Underlines, LeaveShortWordsThatStandOnThem) {
 TEST(Underlines, AreNoUnderscores) {
   drawn::Page text{.width = 400, .height = 100};
   text.add(drawn::Text{.paragraphs = {{.text = "ministers_garden kitchen_corner molecule_landing",
-                                       .font = {.family = "Nimbus Mono PS", .size = 13}}},
+                                       .font = {.family = "DejaVu Sans Mono", .size = 13}}},
                        .columns = {{20, 20, 300, 60}}});
   const drawn::Drawing drawing = drawn::draw(text, {.dpi = 300});
   const ReadPage read(drawing.bw);
