@@ -17,7 +17,7 @@
 #include "Engine/blocking/text_lines.h"
 #include "Engine/pcon/rectangles/polygon_rectangles.h"
 #include "Orvel/records/page_context.h"
-#include "host/scan/text_lay.h"
+#include "host/scan/letter_sense.h"
 
 namespace zenk {
 
@@ -211,14 +211,12 @@ void turn_level_rest(const std::vector<POLY_REGN*>& texts) {
   }
 }
 
-// How capitals and figures lie, a block of them hardly tells; all letters and full stops of the sheet do.
+// How capitals and figures lie, a block of them hardly tells; all letters of the sheet do.
 VERTICAL_DIRECTION direction_of_sheet(const PIXELS& image) {
-  const u32 hanging = LANG_GROUP_GREEK | LANG_GROUP_CYRILLIC, groups = language_group_mask();
-  const TEXT_LAY::HABIT habit = !(groups & hanging)         ? TEXT_LAY::RISE
-                                : groups & LANG_GROUP_LATIN ? TEXT_LAY::EITHER
-                                                            : TEXT_LAY::HANG;
-  const i32 quarters =
-      image.get_cimage() ? TEXT_LAY(*image.get_cimage(), image.x_resolution()).quarters_to_upright(habit) : 0;
+  const std::vector<u32>& languages = engine_state().lang_list;
+  const i32 quarters = image.get_cimage() ? quarters_to_upright(TEXT_LAY(*image.get_cimage(), image.x_resolution()),
+                                                                {languages.begin(), languages.end()})
+                                          : 0;
   return quarters == 1   ? VERTICAL_DIRECTION::UP
          : quarters == 3 ? VERTICAL_DIRECTION::DOWN
                          : VERTICAL_DIRECTION::STACKED;

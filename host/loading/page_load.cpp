@@ -463,15 +463,6 @@ bool is_skewed(const CImage& bits, const LINE_LEAN& lean) {
   return agrees(find_line_lean(bits, 0, middle)) && agrees(find_line_lean(bits, middle, 2 * middle));
 }
 
-TEXT_LAY::HABIT habit_of(std::span<const i32> languages) {
-  const auto hangs = [](i32 language) {
-    const LANGUAGE::GROUP group = language_row(language).group;
-    return group == LANGUAGE::GREEK || group == LANGUAGE::CYRILLIC;
-  };
-  if (std::ranges::none_of(languages, hangs)) return TEXT_LAY::RISE;
-  return std::ranges::all_of(languages, hangs) ? TEXT_LAY::HANG : TEXT_LAY::EITHER;
-}
-
 // Turns the page so that its text stands straight; answers how it lay.
 PAGE_LAY make_upright(Work& work, const LoadOptions& options) {
   PAGE_LAY found{.width = work.width(), .height = work.height()};
@@ -482,19 +473,10 @@ PAGE_LAY make_upright(Work& work, const LoadOptions& options) {
     return known;
   }
   TEXT_LAY lay(ink_image(work), work.x_dpi);
-  const TEXT_LAY::HABIT habit = habit_of(options.languages);
-  int& quarters = found.quarters;
-  if (options.auto_turn) quarters = lay.quarters_to_upright(habit);
-  const auto turn = [&](int more) {
-    turn_quarters(work, more);
+  if (options.auto_turn) found.quarters = quarters_to_upright(lay, options.languages);
+  if (found.quarters > 0) {
+    turn_quarters(work, found.quarters);
     lay = TEXT_LAY(ink_image(work), work.x_dpi);
-  };
-  if (quarters > 0) turn(quarters);
-  // Letters in pieces can hang where whole ones rise: what turns the page must make sense.
-  if (options.auto_turn && (quarters > 0 || habit != TEXT_LAY::RISE) &&
-      reads_better_upside_down(lay.ink(), lay.letters(), options.languages)) {
-    turn(2);
-    quarters = (quarters + 2) % 4;
   }
   if (options.deskew) {
     const LINE_LEAN lean = find_line_lean(lay.ink());

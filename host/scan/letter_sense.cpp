@@ -1,7 +1,10 @@
 #include "host/scan/letter_sense.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <memory>
+#include <new>
 
 #include "host/text/letter_reader.h"
 #include "host/text/pcc.h"
@@ -10,49 +13,62 @@ namespace zenk {
 
 namespace {
 
-constexpr std::size_t ENOUGH = 150;
+// What speaks for one of two answers, less what speaks for the other.
+class BALANCE {
+ public:
+  void add(f64 more) { sum_ += more, squares_ += more * more; }
+  f64 deviations() const { return sum_ / std::sqrt(squares_ + 1); }
 
-std::vector<tagRECT> some_letters(std::span<const tagRECT> letters) {
-  constexpr i32 SMALLEST = 12;  // pixels
-  std::vector<tagRECT> tall;
-  std::ranges::copy_if(letters, std::back_inserter(tall),
-                       [](const tagRECT& box) { return box.bottom - box.top >= SMALLEST; });
-  const std::size_t step = tall.size() / ENOUGH + 1;
-  std::vector<tagRECT> some;
-  for (std::size_t i = 0; i < tall.size(); i += step) some.push_back(tall[i]);
-  return some;
-}
+ private:
+  f64 sum_ = 0, squares_ = 0;
+};
 
-// How likely the network's first answer is, when that is a letter. Where the letter stands in its line is not told.
-f32 sense(const LetterReader& reader, const CImage& bits, const tagRECT& box, bool turned) {
-  const i32 width = box.right - box.left, height = box.bottom - box.top, stride = (width + 7) / 8;
-  std::vector<u8> rows(static_cast<std::size_t>(stride) * static_cast<std::size_t>(height));
-  for (i32 y = 0; y < height; ++y) {
-    const u8* from = bits.row(box.top + y);
-    for (i32 x = 0; x < width; ++x) {
-      const i32 at = box.left + x;
-      if (!(from[at / 8] << at % 8 & 0x80)) continue;
-      const i32 to_x = turned ? width - 1 - x : x, to_y = turned ? height - 1 - y : y;
-      rows[static_cast<std::size_t>(to_y * stride + to_x / 8)] |= static_cast<u8>(0x80 >> to_x % 8);
-    }
-  }
-  const LetterReading reading = reader.read({.width = width, .height = height, .stride = stride, .rows = rows.data()});
-  const LetterAnswer& best = reading.answers[0];
-  return best.letter >= LetterModel::FIRST_TEXT ? best.share : 0;
+// How surely it is some letter when it is turned by so many quarters; the logarithm of a share. Where the letter stands
+// in its line is not told.
+f64 sense(const LetterReader& reader, const CImage& letter, i32 quarters) {
+  constexpr f32 NONE = 0.05f;
+  CImage turned;
+  if (!letter.RotateImageArea(turned, nullptr, 1 + quarters)) throw std::bad_alloc();
+  const LetterAnswer best =
+      reader.read({.width = turned.width, .height = turned.height, .stride = turned.stride, .rows = turned.row(0)})
+          .answers[0];
+  return std::log(best.letter >= LetterModel::FIRST_TEXT ? std::max(best.share, NONE) : NONE);
 }
 
 }  // namespace
 
-bool reads_better_upside_down(const CImage& bits, std::span<const tagRECT> letters, const std::vector<i32>& languages) {
-  constexpr f32 CLEARLY = 1.1f;
+i32 quarters_to_upright(const TEXT_LAY& lay, const std::vector<i32>& languages) {
+  constexpr i32 SMALLEST = 12;  // pixels
+  constexpr std::size_t ROUND = 50, MOST = 500;
+  constexpr f64 SURE = 2.5, BEYOND_DOUBT = 5;  // standard deviations
   const std::unique_ptr<const LetterReader> reader = read_letter_file(languages);
-  if (!reader) return false;
-  f32 upright = 0, turned = 0;
-  for (const tagRECT& box : some_letters(letters)) {
-    upright += sense(*reader, bits, box, false);
-    turned += sense(*reader, bits, box, true);
-  }
-  return turned > CLEARLY * upright;
+  std::vector<tagRECT> letters;
+  std::ranges::copy_if(lay.letters(), std::back_inserter(letters),
+                       [](const tagRECT& box) { return std::max(box.width(), box.height()) >= SMALLEST; });
+  if (!reader) letters.clear();
+
+  const f64 by_boxes = lay.lines_run_down();
+  const bool is_known = std::abs(by_boxes) > 2 * BEYOND_DOUBT;
+  BALANCE downwards, on_head, to_left;  // rather than across, upright, and to the right
+  const auto runs_down = [&] { return by_boxes + downwards.deviations(); };
+  const auto are_clear = [&] {
+    const BALANCE& side = runs_down() > 0 ? to_left : on_head;
+    return std::abs(runs_down()) > BEYOND_DOUBT && std::abs(side.deviations()) > BEYOND_DOUBT;
+  };
+  // Each round takes letters from all over the page.
+  const std::size_t rounds = letters.size() / ROUND + 1;
+  for (std::size_t round = 0, read = 0; round < rounds && read < MOST && !are_clear(); ++round)
+    for (std::size_t i = round; i < letters.size(); i += rounds, ++read) {
+      CImage letter;
+      if (!lay.ink().GetImageArea(letter, &letters[i], nullptr, 0)) throw std::bad_alloc();
+      std::array<f64, 4> senses{};
+      for (i32 quarters = 0; quarters < 4; ++quarters)
+        if (!is_known || quarters % 2 == (by_boxes > 0)) senses[quarters] = sense(*reader, letter, quarters);
+      on_head.add(senses[2] - senses[0]), to_left.add(senses[3] - senses[1]);
+      if (!is_known) downwards.add(std::max(senses[1], senses[3]) - std::max(senses[0], senses[2]));
+    }
+  if (runs_down() > SURE) return to_left.deviations() > 0 ? 3 : 1;
+  return on_head.deviations() > SURE ? 2 : 0;
 }
 
 }  // namespace zenk

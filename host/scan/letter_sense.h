@@ -1,16 +1,15 @@
-// Which way letters make sense, for text whose lines do not tell: Latin letters rise above the small ones where Greek
-// and Cyrillic ones hang below them, and a page may have both.
+// Which way letters make sense. Their boxes tell how lines run; which of its two ends is up, only the letters know:
+// many a table or price list has hardly one that rises above the others or hangs below them.
 #pragma once
 
-#include <span>
 #include <vector>
 
-#include "host/image/image.h"
+#include "host/scan/text_lay.h"
 
 namespace zenk {
 
-// Whether some hundred of these letters of a 1-bit image read better when they are turned by half. False where the
-// trained file for the languages is missing, or neither way stands out.
-bool reads_better_upside_down(const CImage& bits, std::span<const tagRECT> letters, const std::vector<i32>& languages);
+// Quarter turns, clockwise, that set most letters upright. 0 also when too few of them can be read to be sure, or where
+// the trained file for the languages is missing. Letters of another alphabet tell as well, just not as soon.
+i32 quarters_to_upright(const TEXT_LAY& lay, const std::vector<i32>& languages);
 
 }  // namespace zenk

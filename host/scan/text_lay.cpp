@@ -40,56 +40,6 @@ std::vector<i32> boxes_before(std::span<const tagRECT> boxes, SIDES along, SIDES
   return before;
 }
 
-// Letters as their lines see them: `before` is the neighbour in the line, `beside` the one next to that.
-struct TEXT_LINES {
-  std::span<const tagRECT> letters;
-  std::span<const i32> before, beside;
-  SIDES along, across;
-};
-
-// How much more speaks for letters whose far side stands on the line than for the near one, in standard deviations.
-//
-// Of the letters that rise above their neighbours and those that hang below them one kind is more frequent; this tells
-// a page of prose. What has only capitals and figures, as a receipt, has stops.
-f64 stand_on_far_side(const TEXT_LINES& lines, TEXT_LAY::HABIT habit) {
-  constexpr f64 MOST_FOR_DOTS = 3;  // in worn print specks and dots of letters pass for stops
-  const std::span letters = lines.letters;
-  const auto gap = [&letters](i32 i, i32 before, SIDES sides) {
-    return letters[i].*sides.near - letters[before].*sides.far;
-  };
-  std::vector<bool> has_next(letters.size());  // close to it, across the line: dots of letters have
-  for (std::size_t i = 0; i < letters.size(); ++i)
-    if (const i32 next = lines.beside[i];
-        next >= 0 && gap(static_cast<i32>(i), next, lines.across) < larger_side(letters[i]))
-      has_next[next] = true;
-
-  i32 rise = 0, hang = 0, low_dots = 0, high_dots = 0;
-  for (std::size_t i = 0; i < letters.size(); ++i) {
-    const i32 before = lines.before[i], self = static_cast<i32>(i);
-    if (before < 0) continue;
-    const tagRECT &a = letters[before], &b = letters[i];
-    const i32 size = std::max(lines.across.length(a), lines.across.length(b));
-    if (gap(self, before, lines.along) > size) continue;
-    const i32 near = a.*lines.across.near - b.*lines.across.near, far = a.*lines.across.far - b.*lines.across.far;
-    const auto differ = [size](i32 distance) { return 5 * std::abs(distance) > size; };
-    const auto agree = [size](i32 distance) { return 10 * std::abs(distance) <= size; };
-    if (3 * std::min(lines.across.length(a), lines.across.length(b)) >= size) {
-      rise += differ(near) && agree(far);
-      hang += differ(far) && agree(near);
-    } else if (3 * larger_side(b) <= size && !has_next[i]) {
-      const i32 next = lines.beside[i];
-      if (next >= 0 && 2 * gap(self, next, lines.across) < size) continue;
-      low_dots += 5 * std::abs(far) < size;
-      high_dots += 5 * std::abs(near) < size;
-    }
-  }
-  const auto surplus = [](i32 more, i32 less) { return (more - less) / std::sqrt(more + less + 1.0); };
-  const f64 by_habit = habit == TEXT_LAY::RISE   ? surplus(rise, hang)
-                       : habit == TEXT_LAY::HANG ? surplus(hang, rise)
-                                                 : 0;
-  return by_habit + std::clamp(surplus(low_dots, high_dots), -MOST_FOR_DOTS, MOST_FOR_DOTS);
-}
-
 // --- Bends ---
 
 constexpr i32 SMALLEST_LETTER = 50;  // so many in an inch
@@ -257,20 +207,14 @@ TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : bw_(bw), width_(bw.width), heigh
   above_ = boxes_before(letters_, DOWN, ACROSS, width_, NONE);
 }
 
-i32 TEXT_LAY::quarters_to_upright(HABIT habit) const {
-  constexpr f64 SURE = 3.5;
-  constexpr i32 FEWEST = 50;
-  i32 lines_across = 0, lines_down = 0;  // letters that stand closer to their neighbour in that direction
+f64 TEXT_LAY::lines_run_down() const {
+  i32 across = 0, down = 0;  // letters that stand closer to their neighbour in that direction
   for (std::size_t i = 0; i < letters_.size(); ++i) {
     if (before_[i] == NONE || above_[i] == NONE) continue;
     const i32 left = letters_[i].left - letters_[before_[i]].right, up = letters_[i].top - letters_[above_[i]].bottom;
-    lines_across += left < up, lines_down += up < left;
+    across += left < up, down += up < left;
   }
-  const bool run_down = lines_down >= FEWEST && 2 * lines_down > 3 * lines_across;
-  const f64 on_far_side = run_down ? stand_on_far_side({letters_, above_, before_, DOWN, ACROSS}, habit)
-                                   : stand_on_far_side({letters_, before_, above_, ACROSS, DOWN}, habit);
-  if (run_down) return on_far_side < 0 ? 3 : 1;
-  return on_far_side < -SURE ? 2 : 0;
+  return (down - across) / std::sqrt(down + across + 1.0);
 }
 
 TEXT_BEND TEXT_LAY::bend(f32 degrees) const {

@@ -1,4 +1,4 @@
-// How the text of a scan lies, told from the boxes of its letters: which way is up, and how the lines bend.
+// How the text of a scan lies, told from the boxes of its letters: which way its lines run, and how they bend.
 //
 // A letter is compared with the one before it in its line, and with the one above it. Nothing here needs straight lines
 // or sharp letters, and a page takes one or two milliseconds.
@@ -20,11 +20,8 @@ class TEXT_LAY {
   // What was asked about: `bw`, with dark grounds inverted, so that their light letters are ink like others.
   const CImage& ink() const { return inverted_ ? *inverted_ : bw_.get(); }
 
-  // Where most letters leave the band of the small ones: Latin letters above it, Greek and Cyrillic ones below. On
-  // pages that may have both, only the full stops tell.
-  enum HABIT { RISE, HANG, EITHER };
-  // Quarter turns, clockwise, that set the letters upright. 0 also when there are too few to tell.
-  i32 quarters_to_upright(HABIT habit) const;
+  // How much more speaks for lines that run up or down than for others, in standard deviations.
+  f64 lines_run_down() const;
   const std::vector<tagRECT>& letters() const { return letters_; }
   // What a turn by so many degrees, clockwise, leaves of the lines' bend. Empty when that is hardly anything, or when
   // there are too few letters to tell.

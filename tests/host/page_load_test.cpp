@@ -261,28 +261,27 @@ TEST(PageLoadTest, PagesOnTheirSideAreTurned) {
   }
 }
 
+// In a timetable no letter rises above the others, and none hangs below them.
 TEST(PageLoadTest, PagesAreTurnedFromEachSide) {
-  const Pix upright = turned(drawn_page(300), 1);
+  drawn::Table table{.area = {30, 30, 240, 140}, .font = {.family = "Liberation Serif", .size = 9}};
+  for (i32 row = 0; row < 10; ++row) {
+    table.rows.emplace_back();
+    for (i32 column = 0; column < 5; ++column)
+      table.rows.back().push_back(std::to_string(10 + row) + ":" + std::to_string(12 + (7 * row + 11 * column) % 48));
+  }
+  drawn::Page sheet{.width = 300, .height = 200};
+  sheet.add(table);
+  const CImage upright = drawn::draw(sheet, {}).bw;
   for (const i32 quarters : {0, 1, 2, 3}) {
-    const Pix source(quarters == 0 ? pixClone(upright.get()) : pixRotateOrth(upright.get(), quarters));
-    CImage image;
-    ASSERT_TRUE(image.Create(pixGetWidth(source.get()), pixGetHeight(source.get()), 300, 300, 1));
-    for (i32 y = 0; y < image.height; ++y)
-      for (i32 x = 0; x < image.width; ++x) {
-        l_uint32 ink = 0;
-        pixGetPixel(source.get(), x, y, &ink);
-        if (ink) image.row(y)[x / 8] |= static_cast<u8>(128 >> x % 8);
-      }
+    CImage turned;
+    ASSERT_TRUE(upright.RotateImageArea(turned, nullptr, 1 + quarters));
     std::unique_ptr<CPage> page;
-    ASSERT_EQ(LoadPage(image, {.auto_turn = true}, page), ERR_OK);
+    ASSERT_EQ(LoadPage(turned, {.auto_turn = true}, page), ERR_OK);
     EXPECT_EQ(page->GetRotation(), 1 + (4 - quarters) % 4);
-    // Cyrillic letters hang below the line more often than they rise: the same strokes are then upside down.
-    ASSERT_EQ(LoadPage(image, {.auto_turn = true, .languages = {LANG_RUSSIAN}}, page), ERR_OK);
-    EXPECT_EQ(page->GetRotation(), 1 + (6 - quarters) % 4);
   }
 }
 
-// Latin letters rise where Cyrillic ones hang, so lines of both tell nothing: the letters themselves must.
+// Latin letters rise where Cyrillic ones hang.
 TEST(PageLoadTest, TextInTwoAlphabetsIsSetUpright) {
   drawn::Page text{.width = 400, .height = 200};
   text.add(drawn::Text{
