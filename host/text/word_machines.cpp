@@ -13,6 +13,7 @@
 #include "host/text/characters.h"
 #include "host/text/dictionary.h"
 #include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 #include "host/text/word_list.h"
 
 namespace zenk {
@@ -137,6 +138,7 @@ struct PFSM_FACTORY::Machines {
   void use_dictionaries();
   u32 find_step(const PFSM& machine, u16 code);  // 0: nobody has asked for it
   const PFSM* make_step(const PFSM& machine, u16 code);
+  u16 listed_letter(u16 code) const;
   void reject_letters(const PFSM& machine);
   const PFSM* add(std::span<const PLACE> places);
   PFSM& make_machine(std::span<const PLACE> places);
@@ -263,9 +265,23 @@ const PFSM* PFSM_FACTORY::Machines::make_step(const PFSM& machine, u16 code) {
     // As an apostrophe the quotation mark belongs to words; as a quotation mark it has been looked at.
     if (plain != code && (place.phase == PLACE::WORD || place.phase == PLACE::ANY)) go(place, plain);
   }
+  if (const u16 listed = listed_letter(code); listed != code) {
+    // The machine behind the plain letter is the same, or searches would follow each word once with every accent.
+    if (next_.empty()) return step(machine, listed);
+    for (u32 i = 0; i < machine.place_count_; ++i)
+      if (const PLACE place = places_[machine.first_place_ + i]; place.phase == PLACE::WORD) go(place, listed);
+  }
   if (!next_.empty()) return add(next_);
   if (code < 128) machine.rejected_[code >> 6] |= u64{1} << (code & 63);
   return nullptr;
+}
+
+// English lists have many foreign words and names without the accents that they are printed with: "Muller".
+u16 PFSM_FACTORY::Machines::listed_letter(u16 code) const {
+  constexpr u16 FIRST_ACCENTED = 0xc0;
+  if (code < FIRST_ACCENTED || !is_any(LANGUAGE::PLAIN_LISTS)) return code;
+  const u16 plain = letter_without_marks(code);
+  return plain == u'i' ? code : plain;  // dirt beside its dot looks like an accent
 }
 
 // Places outside the words of a list are few, so that searches come to the same ones by many ways: there is one machine

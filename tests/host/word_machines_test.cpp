@@ -22,7 +22,7 @@ class WordMachines : public testing::Test {
  protected:
   void SetUp() override {
     std::filesystem::create_directory(folder_.path() / "words");
-    write("en", "I\nO'Neill\nPolish\nUSA\nam\ncan\ncan't\nend\nhouse\nknown\npolish\nrecognition\nwell\n");
+    write("en", "I\nO'Neill\nPolish\nUSA\nam\ncan\ncan't\nend\nhouse\nknown\npolish\nrecognition\nrevolution\nwell\n");
     write("after-i", "am\ncan\n");
     write("de", "Arbeit\nZimmer\nalt\ngrößer\nmüssen\n");
     write("fr", "eau\nhomme\n");
@@ -54,7 +54,8 @@ TEST_F(WordMachines, DictionaryTakesWordsAsTheyArePrinted) {
        {u"house",          u"House",        u"HOUSE",         u"USA",     u"Polish",   u"polish",     u"O'NEILL",
         u"O’Neill",        u"“House,”",     u"(house).",      u"house’s", u"can’t",    u"well-known", u"Well-Known",
         u"recog-\nnition", u"well-\nknown", u"house/end",     u"J.",      u"U.S.",     u"e.g.",       u"a)",
-        u"l’eau",          u"L'Homme",      u"Arbeit|zimmer", u"–",       u"house-24", u"can'",       u"end.—House"})
+        u"l’eau",          u"L'Homme",      u"Arbeit|zimmer", u"–",       u"house-24", u"can'",       u"end.—House",
+        u"Révolution"})
     EXPECT_TRUE(run(factory_.get_dict_machine(), word).at_end()) << utf8(word);
   for (const std::u16string_view word :
        {u"", u"hou", u"hOUSE", u"HoUSE", u"HOUsE", u"usa", u"arbeit", u"zimmer", u"ho|use", u"house-", u"recog-nition",
@@ -111,6 +112,7 @@ TEST_F(WordMachines, FollowTheLanguageAndDoWithoutWords) {
   dictionaries_.init_lang(LANG_GERMAN);
   EXPECT_FALSE(factory_.has_word(u"house"));
   EXPECT_TRUE(factory_.has_word(u"alt"));
+  EXPECT_FALSE(factory_.has_word(u"ált"));
   for (const char16_t* typed : {u"muessen", u"groesser", u"größer"}) EXPECT_TRUE(factory_.has_word(typed));
   dictionaries_.clear();
   EXPECT_FALSE(dictionaries_);

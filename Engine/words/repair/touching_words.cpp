@@ -163,6 +163,17 @@ class PIECES {
   std::map<std::pair<std::size_t, std::size_t>, std::vector<READING>> read_;
 };
 
+// The same letters with other marks or hyphens.
+bool is_other_spelling(std::u16string_view a, std::u16string_view b) {
+  const auto bare = [](std::u16string_view word) {
+    std::u16string letters;
+    for (const char16_t c : word)
+      if (ChrUIsAlNum(c)) letters += static_cast<char16_t>(letter_without_marks(ChrUConv2Lower(c)));
+    return letters;
+  };
+  return bare(a) == bare(b);
+}
+
 struct FOUND_WORD {
   struct LETTER {
     std::size_t from, to;  // borders
@@ -216,7 +227,7 @@ std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFS
       }
       std::ranges::reverse(word.letters);
       for (const FOUND_WORD::LETTER& letter : word.letters) word.text += texts[letter.code];
-      if (found && found->text == word.text) continue;
+      if (found && is_other_spelling(found->text, word.text)) continue;
       if (found) {
         found->lead = way.cost - found->cost;
         break;
@@ -406,19 +417,8 @@ class WORD_READER {
   }
   // Another word with as many letters is for the letters to tell.
   bool is_for_borders_to_tell(std::u16string_view text) const {
-    return text != word_ && !is_other_spelling(text) && !(is_known_ && text.size() == word_.size());
+    return text != word_ && !is_other_spelling(text, word_) && !(is_known_ && text.size() == word_.size());
   }
-  // The same letters with other marks or hyphens.
-  bool is_other_spelling(std::u16string_view text) const {
-    const auto bare = [](std::u16string_view word) {
-      std::u16string letters;
-      for (const char16_t c : word)
-        if (ChrUIsAlNum(c)) letters += static_cast<char16_t>(letter_without_marks(ChrUConv2Lower(c)));
-      return letters;
-    };
-    return bare(text) == bare(word_);
-  }
-
   // Each new letter goes to the one so far that it covers most of.
   void write(const FOUND_WORD& word) {
     constexpr f64 RIGHT = 0.6;
