@@ -59,9 +59,10 @@ std::string system_word_lines(const LANGUAGE& language) {
 std::shared_ptr<const WORD_LIST> load_words(const LANGUAGE& language) {
   if (!language.locale) return nullptr;
   const std::string folder = zTorGetDataPathU8() + "words/", own = folder + language.locale;
+  // The English list lies there in both forms: the packed one is ready fifty times sooner.
+  if (auto words = WORD_LIST::load_packed(own + ".words")) return words;
   if (auto words = WORD_LIST::load(own + ".txt")) return words;
-  for (const std::string& place : {own, PACKED_FOLDER + std::string(language.locale)})
-    if (auto words = WORD_LIST::load_packed(place + ".words")) return words;
+  if (auto words = WORD_LIST::load_packed(PACKED_FOLDER + std::string(language.locale) + ".words")) return words;
   if (const std::string lines = system_word_lines(language); !lines.empty())
     return std::make_shared<const WORD_LIST>(lines, language.word_letters);
   ZENK_LOG(LOG_GENERAL, 1, "No words of %s are known: neither %s.txt nor a list in %s can be read", language.name,

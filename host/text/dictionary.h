@@ -48,8 +48,8 @@ struct LANGUAGE;
 
 // The lists that the system has of a language, a word a line as WORD_LIST reads it; empty when it has none.
 std::string system_word_lines(const LANGUAGE& language);
-// The words of a language: from `words/<locale>.txt` in the data folder, as `script/install languages` has packed them,
-// or from the lists that the system has. Null when none are known.
+// The words of a language: from `words/<locale>.words` or `.txt` in the data folder, as `script/install languages` has
+// packed them, or from the lists that the system has. Null when none are known.
 std::shared_ptr<const WORD_LIST> load_words(const LANGUAGE& language);
 
 // The attached dictionaries: a word list for each language of the page. A language without a list has no words; numbers

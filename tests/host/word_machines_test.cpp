@@ -2,14 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "host/base/strings.h"
 #include "host/text/characters.h"
 #include "host/text/dictionary.h"
+#include "host/text/unicode_text.h"
 #include "host/text/word_list.h"
 #include "tests/temporary_folder.h"
 
@@ -158,6 +161,15 @@ TEST(WordList, PackedKeepsNumbersRangesAndRarities) {
     const auto read = PACKED_WORDS::read(damaged);
     for (u32 k = 0; read && k < read->size(); ++k) read->word(k);
   }
+}
+
+TEST(WordList, EnglishIsPackedAsItStandsInText) {
+  const std::string list = zTorGetDataPathU8() + "words/en";
+  const std::optional<std::string> packed = read_text_file(list + ".words");
+  ASSERT_TRUE(packed);
+  const std::vector<u8> made = WORD_LIST::load(list + ".txt")->pack();
+  EXPECT_TRUE(std::ranges::equal(made, *packed, {}, {}, [](char c) { return static_cast<u8>(c); }))
+      << "`script/train words` makes both";
 }
 
 TEST(WordList, SortsForeignListsAndReadsOldCodes) {

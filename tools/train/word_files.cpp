@@ -4,6 +4,7 @@
 
 #include "host/base/bit_stream.h"
 #include "host/text/characters.h"
+#include "host/text/word_list.h"
 #include "tools/train/step.h"
 #include "tools/train/trigrams.h"
 #include "tools/train/word_sources.h"
@@ -23,6 +24,7 @@ void make_word_files(const train::TrainingJob& job) {
   std::string words;
   for (const std::string& word : english_dictionary()) words += word + '\n';
   job.write("words/en.txt", {reinterpret_cast<const u8*>(words.data()), words.size()});
+  job.write("words/en.words", WORD_LIST(words).pack());
 
   const f64 right = check_trigrams();
   std::printf("words: trigrams prefer the right word to one with a look-alike in %.3f of unseen words\n", right);
