@@ -253,17 +253,15 @@ bool has_noise(const CImage& grey) {
   return 2 * differing > all;
 }
 
-// Evens out what differs little from its neighbours: enlarged, strong noise would come out as specks around the
-// letters. Where there is little of it, thin strokes would suffer more.
-void smooth_noise(Work& work) {
-  if (!has_noise(work.image())) return;
+// Evens out what differs little from its neighbours. Where there is little noise, thin strokes would suffer more.
+CImage without_noise(const CImage& grey) {
   // Greys between paper and ink; on paler pages letters would be evened out as well.
   constexpr f32 NOISE_GREY = 30, FULL_CONTRAST = 150;
-  const Tones tones(work.pix());
+  const Tones tones(to_pix(grey).get());
   const f32 contrast = std::clamp((tones.median - tones.darkest) / FULL_CONTRAST, 0.1f, 1.0f);
   CImage smooth;
-  if (!smooth_grey(work.image(), contrast * NOISE_GREY, smooth)) throw std::bad_alloc();
-  work.take(std::move(smooth));
+  if (!smooth_grey(grey, contrast * NOISE_GREY, smooth)) throw std::bad_alloc();
+  return smooth;
 }
 
 // Before the page is enlarged: then its grain is as fine as its pixels.
@@ -301,13 +299,37 @@ void make_square_and_small(Work& work) {
   while (work.x_dpi >= REDUCE_FROM_DPI && std::min(work.width(), work.height()) >= 2) scale_by(work, 0.5, 0.5);
 }
 
+// Whether the ink of an enlarged scan has more specks than letters.
+bool is_full_of_specks(Work& work) {
+  const i32 speck = static_cast<i32>(2 * work.enlarged), least = static_cast<i32>(work.x_dpi / 40), most = 20 * least;
+  i32 specks = 0, letters = 0;
+  for (const tagRECT& box : INK_LABELS::boxes_of(ink_image(work))) {
+    const i32 side = std::max(box.width(), box.height());
+    specks += side <= speck, letters += side > std::max(speck, least) && side < most;
+  }
+  return specks > letters;
+}
+
+// Strong noise comes out as specks around the letters. Where it lies around them alone, as in files that were
+// compressed much, only these specks tell of it. Those that stay when it is evened out are pieces of letters.
+void enlarge(Work& work, f64 factor) {
+  const bool is_noisy = has_noise(work.image());
+  if (is_noisy) work.take(without_noise(work.image()));
+  const CImage scan = work.image();
+  work.enlarged = factor;
+  scale_by(work, factor, factor);
+  if (is_noisy || !is_full_of_specks(work)) return;
+  CImage even, specked = std::move(work.image());
+  if (!enlarge_grey(without_noise(scan), {work.width(), work.height()}, even)) throw std::bad_alloc();
+  work.take(std::move(even));
+  if (is_full_of_specks(work)) work.take(std::move(specked));
+}
+
 void enlarge_or_smooth(Work& work) {
   if (work.x_dpi < ENLARGE_BELOW_DPI) {
     constexpr f64 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
-    work.enlarged = std::clamp(std::min(ENLARGE_TO_DPI / work.x_dpi, MAX_SIDE / std::max(work.width(), work.height())),
-                               1.0, MAX_ENLARGEMENT);
-    smooth_noise(work);
-    scale_by(work, work.enlarged, work.enlarged);
+    const f64 most = std::min(ENLARGE_TO_DPI / work.x_dpi, MAX_SIDE / std::max(work.width(), work.height()));
+    enlarge(work, std::clamp(most, 1.0, MAX_ENLARGEMENT));
   }
   if (work.way.is_smoothed && work.depth() == 8 && work.enlarged == 1) {
     CImage blurred;

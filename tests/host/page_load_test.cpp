@@ -197,6 +197,23 @@ TEST(PageLoadTest, DotsBecomeTheGreyThatTheyStandFor) {
   EXPECT_NEAR(count_letters(ImageSegmentation(*page->GetImage(IMAGE_OCR), nullptr)), letters, 0.05 * letters);
 }
 
+// Files that were compressed much are even where nothing is printed.
+TEST(PageLoadTest, NoiseAroundSmallLettersLeavesNoSpecks) {
+  constexpr i32 DPI = 75;
+  const Pix drawn(pixAddBorder(drawn_page(DPI).get(), 2 * DPI, 0)),
+      around(pixDilateBrick(nullptr, drawn.get(), 13, 13));
+  const Pix grey(pixConvert1To8(nullptr, drawn.get(), 200, 60)), noisy(pixAddGaussianNoise(grey.get(), 25));
+  pixCombineMasked(grey.get(), noisy.get(), around.get());
+  CImage scan;
+  ASSERT_TRUE(from_pix(grey.get(), scan));
+  scan.x_res = scan.y_res = DPI;
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(scan, {}, page), ERR_OK);
+  const auto boxes = ImageSegmentation(*page->GetImage(IMAGE_OCR), nullptr);
+  const auto specks = std::ranges::count_if(boxes, [](const tagRECT& box) { return box.height() <= 8; });
+  EXPECT_LT(specks, static_cast<i64>(boxes.size()) / 10);
+}
+
 // Scanners that cut the greys of a page, with their noise, leave letters with ragged edges.
 TEST(PageLoadTest, RaggedLettersGetEvenEdges) {
   const Pix drawn = drawn_page(300), grey(pixConvert1To8(nullptr, drawn.get(), 255, 0));
