@@ -49,6 +49,21 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 
+TEST(Figures, AreNarrowerThanTheCallOfAVerse) {
+  const auto read = [](i16 width, std::u16string_view next) {
+    CHOSEN_WORDS text;
+    text.add(u"0", [width](LATTICE& line) {
+      I2BOX& box = line.clumps[0]->letters.front()->box;
+      box.x1 = static_cast<i16>(box.x0 + width), box.y1 = static_cast<i16>(box.y0 + 20);
+    });
+    text.add(next, [](LATTICE&) {});
+    return text.text_after(settle_figures);
+  };
+  EXPECT_EQ(read(19, u"Lord"), "O Lord ");
+  EXPECT_EQ(read(13, u"errors"), "0 errors ");
+  EXPECT_EQ(read(19, u"25"), "0 25 ");
+}
+
 // Each in a cell of a table.
 TEST(Figures, MayBeRoman) {
   const auto read = [](std::initializer_list<std::u16string_view> cells, u32 gap) {

@@ -121,13 +121,30 @@ void read_manual_section(WORD_CHOICE& reading) {
   if (std::ranges::all_of(name, ChrUIsAlNum)) read_letter_as(reading, begin + 1, '1');
 }
 
-// Of languages that have the word, when a letter stands on either side and no figure.
-void read_lone_zero(const POLY_REGN& region, std::size_t word) {
+f64 roundness(const I2BOX& letter) { return static_cast<f64>(letter.width()) / letter.height(); }
+
+// Of the widest zero in the page's numbers. A worn one can be wider than others, but not as a letter is.
+f64 roundness_of_zeros(std::span<POLY_REGN* const> regions) {
+  f64 widest = 0;
+  for_chosen_words(regions, [&widest](const CHOSEN_WORD& word) {
+    if (word.reading.entries.size() < 2 || !is_number(&word.reading)) return;
+    for (const WORD_ENTRY& entry : word.reading.entries)
+      if (code_of(entry) == '0') widest = std::max(widest, roundness(entry.letter->box));
+  });
+  return widest;
+}
+
+// "O Lord", when a letter stands on either side and no figure. Languages that have no such word but in verses ask for a
+// round one: there may be "0 errors", too.
+void read_lone_zero(const POLY_REGN& region, std::size_t word, f64 of_zeros) {
+  constexpr f64 LEAST_OF_LETTERS = 0.72;
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
   if (codes_of(reading) != u"0") return;
   const LANGUAGE& language = language_row(region.language);
   const char16_t letter = language.group == LANGUAGE::CYRILLIC ? u'О' : language.group == LANGUAGE::GREEK ? u'Ο' : u'O';
-  if (!is_one_of(ChrUConv2Lower(letter), language.word_letters)) return;
+  const f64 own = roundness(reading.entries[0].letter->box);
+  const bool is_round = own > LEAST_OF_LETTERS && own > 1.1 * of_zeros;
+  if (!is_round && !is_one_of(ChrUConv2Lower(letter), language.word_letters)) return;
   const auto has_letters = [&region](std::size_t at) {
     const WORD_CHOICE* beside = at < region.chosen_words.size() ? region.chosen_words[at].reading : nullptr;
     return beside && std::ranges::count_if(beside->text, ChrUIsAlpha) > 1 &&
@@ -257,14 +274,15 @@ void read_page_number(std::span<POLY_REGN* const> regions) {
 }  // namespace
 
 void settle_figures(std::span<POLY_REGN* const> regions) {
-  for_chosen_words(regions, [](const CHOSEN_WORD& word) {
+  const f64 of_zeros = roundness_of_zeros(regions);
+  for_chosen_words(regions, [of_zeros](const CHOSEN_WORD& word) {
     read_digits(word.reading);
     read_between_numbers(word.region, word.at);
     read_numbers_in_brackets(word.reading);
     read_digits_in_brackets(word.reading);
     read_manual_section(word.reading);
     read_raised_zeros(word.reading);
-    read_lone_zero(word.region, word.at);
+    read_lone_zero(word.region, word.at, of_zeros);
     read_zero_behind_sign(word.region, word.at);
     read_ordinals(word.reading, word.region.language);
     read_inner_dots(word.reading);
