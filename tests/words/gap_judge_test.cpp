@@ -9,6 +9,7 @@
 #include "Core/ocrclass/characters/font_statistics.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Engine/classifiers/pack/language_pack.h"
+#include "tests/core/boxed_clumps.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -66,6 +67,7 @@ class GapJudge : public testing::Test {
     WORD_ALT alternative;
     alternative.first_word = alternative.last_word = &record, alternative.font_index = 1;
     std::vector<TEXT_LETTER> text;
+    BOXED_CLUMPS ink{{}};
     int x = 0;
     for (std::size_t i = 0; i < word.size(); ++i) {
       CLUMP& clump = *letters.clumps[i];
@@ -75,11 +77,27 @@ class GapJudge : public testing::Test {
       x += word[i] == u'.' ? STOP : LETTER;
       letter.box.x1 = static_cast<i16>(x);
       clump.box = letter.box;
+      if (word[i] == u'f') add_arm(clump, ink);
       text.push_back({&letter, letter.chosen, &alternative, 0, static_cast<int>(i)});
     }
     return GAP_JUDGE(letters.region, language_pack(), text).by_font(at);
   }
+  // The clump has the ink of a stem then, and above the x-line that of an arm.
+  static void add_arm(CLUMP& clump, BOXED_CLUMPS& ink) {
+    constexpr i16 X_LINE = 20, ARM = 8;
+    const I2BOX& box = clump.box;
+    clump.baseline = box.y1, clump.x_line = X_LINE;
+    ink.add({box.x0, box.y0, static_cast<i16>(box.x1 - ARM), box.y1});
+    ink.add({box.x0, box.y0, box.x1, X_LINE - 4});
+    for (const CLUMP* part : ink.clumps) clump_add_outlines(clump, part->outlines);
+  }
 };
+
+TEST_F(GapJudge, LooksForTheSpaceBehindAnFBelowItsArm) {
+  EXPECT_NE(judge(u"ofa", {0, 2, 5}, 2), CHANGE::NONE);
+  EXPECT_EQ(judge(u"ofa", {0, 2, -6}, 2), CHANGE::NONE);
+  EXPECT_EQ(judge(u"ota", {0, 2, 5}, 2), CHANGE::NONE);
+}
 
 // A tab or a line set wide has moved the dash away from the word before it.
 TEST_F(GapJudge, KnowsTheSpaceBehindADashByItsFont) {

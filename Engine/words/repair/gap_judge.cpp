@@ -161,9 +161,8 @@ std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) 
                                                    {*right.choice, *right.letter, *right.word}, region_, 0, letter_gap);
   if (!score) return std::nullopt;
   GAP gap{.score = *score};
-  gap.width = gap_with_slant(*left.letter, left.font(), *right.letter, right.font(), region_.clumps) +
-              (language_group_mask() & LANG_GROUP_CYRILLIC ? 0 : score->pair_gap) - room_beside_one(left, right, true) -
-              room_beside_one(right, left, false);
+  gap.width = gap_between(left, right) + (language_group_mask() & LANG_GROUP_CYRILLIC ? 0 : score->pair_gap) -
+              room_beside_one(left, right, true) - room_beside_one(right, left, false);
   gap.expected = gap_expected(left, right, gap.width);
   const auto z = [&](f64 width) {
     return Z_SCORES{(width - score->letter_mean) / std::max(score->letter_spread, 0.1f),
@@ -171,6 +170,16 @@ std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) 
   };
   gap.a = z(gap.width), gap.b = z(gap.expected);
   return gap;
+}
+
+// In pixels. The arm of an "f" hangs over the space behind it.
+i32 GAP_JUDGE::gap_between(const TEXT_LETTER& left, const TEXT_LETTER& right) const {
+  const i32 gap = gap_with_slant(*left.letter, left.font(), *right.letter, right.font(), region_.clumps);
+  if (left.code() != 'f') return gap;
+  const CLUMP& clump = *left.letter->first_clump;
+  I2BOX body;
+  letter_box_in_yrange(*left.letter, clump.x_line, clump.baseline, region_.clumps, body);
+  return body.x0 < body.x1 ? std::max(gap, right.letter->box.x0 - body.x1) : gap;
 }
 
 // Whether a space is narrower than any that parts words, however few letters the font has shown. French sets its marks

@@ -55,6 +55,7 @@ class GAP_JUDGE {
  private:
   struct GAP;  // one gap, measured
   std::optional<GAP> measure(std::size_t i, f32 letter_gap = 0) const;
+  i32 gap_between(const TEXT_LETTER& left, const TEXT_LETTER& right) const;
   bool is_too_narrow(std::size_t i) const;
   bool is_set_off(std::size_t i) const;
   bool is_bound(std::size_t i) const;
