@@ -16,10 +16,12 @@ using namespace zenk;
 namespace {
 
 constexpr i16 BASELINE = 60, X_LINE = 40;
+constexpr i32 DOUBTFUL = -60000, SURE = -10;
 
 struct PRINTED {
   char16_t code;
   i16 top, bottom = BASELINE;
+  i32 confidence = DOUBTFUL;
 };
 
 std::string settled(const std::vector<PRINTED>& word) {
@@ -32,7 +34,7 @@ std::string settled(const std::vector<PRINTED>& word) {
     CLUMP& clump = *line.clumps[static_cast<std::size_t>(i)];
     clump.baseline = BASELINE, clump.x_line = X_LINE;
     clump.box.y0 = letter.top, clump.box.y1 = letter.bottom;
-    LETTER_REC& made = line.letter(i, i + 1, {{{&letter.code, 1}}});
+    LETTER_REC& made = line.letter(i, i + 1, {{{&letter.code, 1}, letter.confidence}});
     entries.push_back({&made, made.chosen});
     ++i;
   }
@@ -72,6 +74,7 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       // The first word of a text. An "i" has a dot, a second outline.
       {{{'i', 30}, {'f', 30}}, "If"},
       {{{'i', 40}, {'f', 30}}, "if"},
+      {{{'i', 30, BASELINE, SURE}, {'f', 30}}, "if"},  // its dot touches it
   };
   for (const auto& [word, text] : words) EXPECT_EQ(settled(word), text);
 }

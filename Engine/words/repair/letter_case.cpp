@@ -15,6 +15,7 @@
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/word_confusions.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/typed_case.h"
@@ -141,10 +142,11 @@ u16 first_stroke(const std::u16string& word, bool counts_1st) {
   return counts_1st && word == u"lst" ? '1' : 'I';
 }
 
-// A stroke as tall as capitals and without a dot.
+// A stroke as tall as capitals and without a dot. A dot that touches it still leaves a notch, which classifiers know.
 bool is_tall_stroke(const WORD_ENTRY& entry) {
+  constexpr i32 SURE = right_in(0.95);
   const CLUMP& clump = *entry.letter->first_clump;
-  return entry.letter->clump_count == 1 && clump.outlines.size() < 2 &&
+  return entry.letter->clump_count == 1 && 10 * entry.choice->confidence < SURE && clump.outlines.size() < 2 &&
          5 * clump.box.height() > 6 * (clump.baseline - clump.x_line);
 }
 
