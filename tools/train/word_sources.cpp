@@ -72,7 +72,7 @@ std::vector<std::string> english_dictionary() {
   }
   for (const char* particle : PARTICLES) words.emplace(particle, '2');
   for (const char* word : BUSINESS_WORDS) words.emplace(word, '1');
-  for (const char* word : LIST_WORDS) words.emplace(word, '1');
+  for (const char* word : LIST_WORDS) words[word] = '0';
   std::vector<std::string> lines;
   for (const auto& [word, rarity] : words) lines.push_back(word + '\t' + rarity);
   return lines;
