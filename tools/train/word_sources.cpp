@@ -24,8 +24,12 @@ constexpr const char* BUSINESS_WORDS[] = {"AUD", "Bhd",  "CHF",  "EUR", "GBP",  
                                           "ctn", "encl", "excl", "ext", "incl", "inv", "kgs",  "lbs",  "mfg", "nett",
                                           "pax", "pcs",  "pkg",  "pkt", "plc",  "pls", "qty",  "tel"};
 
-// And so are timetables and dictionaries of these.
-constexpr const char* LIST_WORDS[] = {"adj", "adv", "arr", "dep", "hrs", "ibid", "mins"};
+// What is written short is met more often than it is counted: in timetables and dictionaries, below pictures, in
+// addresses and dates.
+constexpr const char* SHORT_FORMS[] = {"Apr", "Aug",  "Dec", "Feb",  "Fri", "Inc",    "Jan",  "Jul", "Jun",
+                                       "Ltd", "Mar",  "Mon", "Nov",  "Oct", "Sat",    "Sep",  "St",  "Sun",
+                                       "Thu", "Tue",  "Wed", "adj",  "adv", "approx", "arr",  "dep", "etc",
+                                       "fig", "figs", "hrs", "ibid", "max", "min",    "mins", "vol", "vs"};
 
 // Of names and learned phrases.
 constexpr const char* PARTICLES[] = {"al", "de", "del", "der", "des", "du", "el", "et", "las", "los", "van", "von"};
@@ -72,7 +76,7 @@ std::vector<std::string> english_dictionary() {
   }
   for (const char* particle : PARTICLES) words.emplace(particle, '2');
   for (const char* word : BUSINESS_WORDS) words.emplace(word, '1');
-  for (const char* word : LIST_WORDS) words[word] = '0';
+  for (const char* word : SHORT_FORMS) words[word] = '0';
   std::vector<std::string> lines;
   for (const auto& [word, rarity] : words) lines.push_back(word + '\t' + rarity);
   return lines;
