@@ -107,6 +107,17 @@ TEST(RowMarks, MarksOfEmptyCellsAreText) {
     EXPECT_TRUE(read.letter_at(letter.box)) << static_cast<u32>(letter.character) << " at " << letter.box.top;
 }
 
+// It stands level with lines of the next column.
+TEST(RowMarks, APieceOfARuleBelowAColumnIsNoDashOfARow) {
+  drawn::Page page{.width = 460, .height = 300};
+  const std::string prose = PROSE;
+  page.add(drawn::Text{.paragraphs = {{.text = prose}}, .columns = {{20, 20, 200, 250}}});
+  page.add(drawn::Text{.paragraphs = {{.text = prose + prose}}, .columns = {{240, 20, 200, 250}}});
+  page.add(drawn::Text{.paragraphs = {{.text = "\u2013"}}, .columns = {{60, 135, 20, 14}}, .clearance = 0});
+  const ReadPage read(drawn::draw(page, {.dpi = 300}).bw);
+  for (const POLY_REGN* text : read.texts) EXPECT_LT(text->box.width(), 220 * 300 / 72);
+}
+
 // Nor are letters that stand alone in row after row a dashed rule, ditto marks or dirt. They share the row's baseline.
 TEST(RowMarks, LettersMayStandAlone) {
   drawn::Page page{.width = 460, .height = 260};

@@ -455,6 +455,21 @@ std::vector<std::unique_ptr<CLUMP>> take_dashes_of_large_type(POLY_LIST& tree, c
   return dashes;
 }
 
+// Rows of a table lead over its columns, but neither over running text nor into a frame: what stands level there is a
+// piece of a rule.
+bool leads_astray(const I2BOX& mark, const POLY_REGN& row, const std::vector<POLY_REGN*>& texts) {
+  constexpr i32 FEWEST_LINES = 4, LONG = 20;  // letters
+  I2BOX widened = row.box;
+  widened |= mark;
+  return std::ranges::any_of(texts, [&](const POLY_REGN* text) {
+    if (!text->box.overlaps(widened) || text->box.overlaps(row.box)) return false;
+    const auto is_long = [](const LINE_REC* line) { return blocking_of(*line).clumps.size() > LONG; };
+    const bool is_prose = text->lines.size() >= FEWEST_LINES &&
+                          2 * std::ranges::count_if(text->lines, is_long) > std::ptrdiff_t{text->lines.size()};
+    return is_prose || text->parent != row.parent;
+  });
+}
+
 void hang_outlines(const CLUMP& clump, POLY_REGN& region) {
   for (POLY_STEP* outline : clump.outlines) {
     outline->parent->children.unlink(outline);
@@ -501,7 +516,7 @@ void RowMarks::return_to_lines(const std::vector<POLY_REGN*>& texts) {
   const ClumpPlaces places(std::move(letters));
   for (std::unique_ptr<CLUMP>& mark : marks_) {
     const Member* const found = places.row_letter(mark->box);
-    if (!found) {
+    if (!found || leads_astray(mark->box, *found->region, texts)) {
       if (texts.empty()) continue;
       hang_outlines(*mark, *texts.front());
       texts.front()->reference_clumps.append_at_end(mark.release());
