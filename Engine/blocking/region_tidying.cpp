@@ -12,6 +12,7 @@
 #include "Engine/blocking/records/region_blocking.h"
 #include "Engine/blocking/tidy/column_joins.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
+#include "Engine/blocking/tidy/columns/text_gutters.h"
 #include "Engine/blocking/tidy/dashed_numbers.h"
 #include "Engine/blocking/tidy/drawings.h"
 #include "Engine/blocking/tidy/graphic_edge_split.h"
@@ -50,6 +51,7 @@ class Tidying {
     collect_ignore_regions();
     forget(join_pictures_along_rule(texts_, others_, dpi_));
     Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    const REGION_LIST numbers = part_at_gutters();
     join_dashed_number(texts_, dpi_, pass_.one_line_regions);
     REGION_LIST entries = take_entries();
     take_index(entries);
@@ -58,6 +60,7 @@ class Tidying {
     remove_stray_marks(job_, texts_, rows_);  // a speck between two columns would pass for what reaches over both
     tidy_texts();
     texts_.insert(texts_.end(), entries.begin(), entries.end());
+    texts_.insert(texts_.end(), numbers.begin(), numbers.end());
   }
 
  private:
@@ -108,6 +111,15 @@ class Tidying {
   void split_beside_pictures() {
     if (!pass_.one_line_regions && asks_for_vertical())
       split_at_graphic_edges(texts_, job_.nontext_regions, job_.columns, pass_, dpi_);
+  }
+
+  // The numbers in the gutters stay columns of their own: they belong to the lines on both sides.
+  REGION_LIST part_at_gutters() {
+    REGION_LIST numbers;
+    if (!pass_.one_line_regions && !job_.keep_table_text &&
+        split_at_gutters(texts_, numbers, job_.glimpse, pass_, dpi_))
+      make_sublines(job_, texts_, page_sizes_);
+    return numbers;
   }
 
   // Entries of lists side by side are whole as page parse has found them, but for those that follow each other without

@@ -7,6 +7,7 @@
 
 #include "Engine/blocking/lines/line_clump_links.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
+#include "Engine/blocking/tidy/columns/text_gutters.h"
 #include "Engine/blocking/tidy/regions/region_merge.h"
 #include "Engine/blocking/tidy/split_by_column.h"
 #include "tests/blocking/read_page.h"
@@ -133,6 +134,23 @@ TEST(RegionColumns, LeaveNumbersInTheirGutterWhole) {
   EXPECT_EQ(std::ranges::min(figures), 0);
 }
 
+// Text that was taken for one over both columns, as numbers in a narrow gutter can do. They are a column of their own.
+TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
+  std::vector<BLOCK> blocks{{20, 40, 75, 3}, {99, 40, 75, 3}};
+  for (const f64 y : {50, 70, 90}) blocks.push_back({95.6, y, 6, 1, "5"});
+  TidyPage page(blocks);
+  const i32 letters = page.letters();
+  page.join_all();
+  const LETTER_GLIMPSE figure = [](CLUMP&, const DLIST<CLUMP>&, POLY_REGN&) { return u16{'5'}; };
+  REGION_LIST numbers;
+  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure, page.pass(), 300));
+  ASSERT_EQ(page.texts.size(), 2u);
+  EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
+  ASSERT_EQ(numbers.size(), 1u);
+  EXPECT_EQ(numbers[0]->lines.size(), 3);
+  EXPECT_EQ(page.letters(), letters - 3);
+}
+
 TEST(RegionColumns, PartTheFirstLineOfBothWhenItPassesForAText) {
   TidyPage page(TWO_COLUMNS);
   POLY_LIST columns, table_columns;
@@ -168,6 +186,8 @@ TEST(RegionColumns, PartNoLinesThatRunOn) {
     halves.append_at_end(column);
   }
   split_by_column(page.texts, halves, page.pass(), 300);
+  REGION_LIST numbers;
+  split_at_gutters(page.texts, numbers, {}, page.pass(), 300);
   EXPECT_EQ(page.texts.size(), 1u);
 }
 

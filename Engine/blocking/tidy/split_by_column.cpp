@@ -14,6 +14,7 @@
 #include "Core/ocrclass/records/letter.h"
 #include "Engine/blocking/grid/make_lines.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
+#include "Engine/blocking/tidy/regions/cut_around.h"
 #include "Engine/blocking/tidy/regions/region_places.h"
 #include "host/base/statistics.h"
 
@@ -268,6 +269,8 @@ class ColumnCutter {
     const std::optional<I2BOX> column = find_cut(region);
     const bool is_over_both = std::ranges::find(over_both_, &region) != over_both_.end();
     if (!column || (!is_over_both && lines_run_over(region, *column))) return {};
+    for (const LINE_REC* line : region.lines)
+      note_words(blocking_of(*line), text_size_of(blocking_of(*line), *blocking_of(region)).x);
     take_lines_apart(region);
     REGION_LIST open = cut(region, *column), parts;
     while (!open.empty()) {
@@ -291,23 +294,14 @@ class ColumnCutter {
   std::optional<I2BOX> find_cut(const POLY_REGN& region) const;
   bool crosses_gutter(const POLY_REGN& region, const I2BOX& left, const I2BOX& right, const I2BOX& centres) const;
 
-  void take_lines_apart(POLY_REGN& region) {
-    while (LINE_REC* record = region.lines.pop_front()) {
-      const std::unique_ptr<LINE_REC> end(record);
-      BK_LINE& line = blocking_of(*record);
-      note_words(line, text_size_of(line, *blocking_of(region)).x);
-      line.baseboxes.delete_all();
-      for (auto* clumps : {&line.clumps, &line.underlines, &line.set_apart}) {
-        for (CLUMP* clump : *clumps) clump->line_link = nullptr;
-        region.clumps.append_list(*clumps);
-      }
-    }
-    BK_REGN& text = *blocking_of(region);
-    text.first_line = text.last_line = nullptr;
-    bk_regn_set_flag(text, BK_REGN::SUBLINES_DONE, false);
-  }
   void note_words(const BK_LINE& line, f64 x_height);
-  REGION_LIST cut(POLY_REGN& region, const I2BOX& column);
+  REGION_LIST cut(POLY_REGN& region, const I2BOX& column) {
+    const auto place_of = [this](const CLUMP& clump) {
+      const auto word = words_.find(&clump);
+      return word != words_.end() ? word->second : middle_of(clump.box);
+    };
+    return cut_around(region, column, place_of, emptied_);
+  }
 
   const REGION_LIST& texts_;
   const std::vector<const POLY_REGN*> over_both_;  // texts of two columns
@@ -376,61 +370,6 @@ void ColumnCutter::note_words(const BK_LINE& line, f64 x_height) {
     const auto end = std::find_if_not(first + 1, letters.end(), goes_on);
     for (; first != end; ++first) words_[*first] = middle_of(word);
   }
-}
-
-// Deals the words out: to the region what lies in the column, the rest to new ones around it. Those with letters.
-REGION_LIST ColumnCutter::cut(POLY_REGN& region, const I2BOX& column) {
-  enum PLACE { ABOVE, BELOW, RIGHT, LEFT, PLACES };
-  std::array<std::unique_ptr<POLY_REGN>, PLACES> around;
-  const auto region_at = [&](PLACE place) -> POLY_REGN& {
-    std::unique_ptr<POLY_REGN>& part = around[place];
-    if (!part) {
-      part = std::make_unique<POLY_REGN>();
-      region_copy(*part, region);
-      const BK_REGN& text = *blocking_of(region);
-      auto statistics = std::make_unique<BK_REGN>(static_cast<const REGION_STATISTICS&>(text));
-      if (const XheightRecord* size = text.text_sizes.front())
-        statistics->text_sizes.append_at_end(xheight_copy(*size).release());
-      part->bk_regn = std::move(statistics);
-    }
-    return *part;
-  };
-  for (CLUMP *clump = region.clumps.front(), *next = nullptr; clump; clump = next) {
-    next = region.clumps.get_next(clump);
-    const auto word = words_.find(clump);
-    const I2COORD at = word != words_.end() ? word->second : middle_of(clump->box);
-    const PLACE place = at.y < column.y0   ? ABOVE
-                        : at.y > column.y1 ? BELOW
-                        : at.x > column.x1 ? RIGHT
-                        : at.x < column.x0 ? LEFT
-                                           : PLACES;
-    if (place == PLACES) continue;
-    POLY_REGN& part = region_at(place);
-    clump_move_outlines(*clump, region, part);
-    region.clumps.unlink(clump);
-    part.clumps.append_at_end(clump);
-  }
-  REGION_LIST parts;
-  if (!region.clumps.empty()) parts.push_back(&region);
-  for (std::unique_ptr<POLY_REGN>& part : around)
-    if (part) {
-      region.parent->children.insert_before(&region, part.get());
-      part->parent = region.parent;
-      parts.push_back(part.release());
-    }
-  for (POLY_REGN* part : parts) {
-    I2BOX box;
-    for (const CLUMP* clump : part->clumps) box |= clump->box;
-    const u8 height = part->height;
-    vect_set_box(*part, box);
-    part->height = height;
-    region_set_flags(*part, POLY_REGN::CHANGED);
-  }
-  if (region.clumps.empty()) {
-    poly_add_children(*region.parent, region.children);
-    emptied_.push_back(take_out_of_tree(region));
-  }
-  return parts;
 }
 
 }  // namespace
