@@ -57,8 +57,12 @@ class LetterReader {
   LetterAnswer judge(const LetterImage& image, i32 letter) const;  // how well the glyph suits that answer
 
  private:
+  // What the network says, whatever the languages; good until the thread's next call.
+  const std::vector<f32>& answer(const LetterImage& image) const;
+
   LetterNetwork network_;
   std::vector<std::u16string> texts_;
+  u64 number_;                                          // no other reader has it
   std::map<std::u16string, i32, std::less<>> numbers_;  // of the texts
   // A class that the languages do not use, and the one that takes its share.
   struct Unused {

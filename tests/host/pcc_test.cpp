@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -178,6 +179,29 @@ TEST(PccFile, RefusesWhatIsMissingOrDamaged) {
   std::filesystem::resize_file(path, 3000);
   EXPECT_TRUE(fails());
   _pcc_end();
+}
+
+// A reader keeps what it said of the last glyphs.
+TEST(LetterReaderTest, TheSameInkIsAnotherLetterOnOtherLinesAndForAnotherReader) {
+  const auto latin = read_letter_file({LANG_ENGLISH}), greek = read_letter_file({LANG_GREEK});
+  ASSERT_TRUE(latin && greek);
+  constexpr i32 SIDE = 16;
+  std::array<u8, 2 * SIDE> ring;
+  for (size_t y = 0; y < SIDE; ++y) {
+    const bool is_end = y < 2 || y + 2 >= SIDE;
+    ring[2 * y] = is_end ? 0x1f : 0xe0, ring[2 * y + 1] = is_end ? 0xf8 : 0x07;
+  }
+  const LetterImage low{SIDE, SIDE, 2, ring.data(), SIDE, SIDE, 1.45f * SIDE};
+  LetterImage tall = low;
+  tall.x_height = SIDE / 1.45f, tall.cap_height = SIDE;
+  const auto share = [](const LetterReader& reader, const LetterImage& image, std::u16string_view text) {
+    return reader.shares(image)[static_cast<size_t>(reader.find(text))];
+  };
+  for (int i = 0; i < 2; ++i)
+    for (const LetterReader* reader : {latin.get(), greek.get()}) {
+      EXPECT_GT(share(*reader, low, u"o"), share(*reader, low, u"O"));
+      EXPECT_LT(share(*reader, tall, u"o"), share(*reader, tall, u"O"));
+    }
 }
 
 TEST(LetterScore, IsWhatTheEngineTurnsBack) {
