@@ -61,10 +61,9 @@ TEST(TouchingWords, AreReadAlongTheirTrueBorders) {
     const char* mended;
   };
   const ROW ROWS[] = {
-      {"summer", U'm', u"rn", "summer"},
-      {"algorithm", U'h', u"ln", "algorithm"},
-      {"mine", U'm', u"rn", "mine"},
-      {"vurnumu", 0, u"", "vurnumu"},  // of no dictionary, as it stands there
+      {"summer", U'm', u"rn", "summer"}, {"algorithm", U'h', u"ln", "algorithm"},
+      {"mine", U'm', u"rn", "mine"},     {"Find", U'F', u"f", "Find"},  // another case looks other, too
+      {"vurnumu", 0, u"", "vurnumu"},                                   // of no dictionary, as it stands there
   };
   for (const ROW& row : ROWS) EXPECT_EQ(mended(row.word, row.printed, row.read), row.mended);
   ClearRecognitionData();

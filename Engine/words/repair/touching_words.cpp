@@ -292,7 +292,7 @@ class WORD_READER {
   std::optional<TOUCHING_FIND> find_other() {
     if (!look()) return {};
     const std::optional<FOUND_WORD> word =
-        find([this](const FOUND_WORD& found) { return is_for_borders_to_tell(found.text) ? CLEAR : NEVER; });
+        find([this](const FOUND_WORD& found) { return is_for_borders_to_tell(found) ? CLEAR : NEVER; });
     if (!word) return {};
     TOUCHING_EVIDENCE evidence = evidence_for(*word);
     evidence[LEAD] = word->lead;
@@ -410,14 +410,17 @@ class WORD_READER {
   // How much more all other words must cost for this one to be rather what stands there.
   f32 needed_lead(const FOUND_WORD& word) const {
     constexpr f32 LEAST_ODDS = 0.5f;
-    if (!is_for_borders_to_tell(word.text)) return NEVER;
+    if (!is_for_borders_to_tell(word)) return NEVER;
     const TOUCHING_EVIDENCE evidence = evidence_for(word);
     const f32 odds = std::inner_product(evidence.begin(), evidence.end(), TOUCHING_ODDS.begin(), 0.f);
     return std::max(0.f, (LEAST_ODDS - odds) / TOUCHING_ODDS[LEAD]);
   }
-  // Another word with as many letters is for the letters to tell.
-  bool is_for_borders_to_tell(std::u16string_view text) const {
-    return text != word_ && !is_other_spelling(text, word_) && !(is_known_ && text.size() == word_.size());
+  // Another word with as many letters is for the letters to tell, and so is "Fig" or "fig", but where these were read
+  // as one that hardly looks like it.
+  bool is_for_borders_to_tell(const FOUND_WORD& word) const {
+    if (word.text == word_) return false;
+    if (is_other_spelling(word.text, word_)) return cost_ - word.cost > CLEAR;
+    return !is_known_ || word.text.size() != word_.size();
   }
   // Each new letter goes to the one so far that it covers most of.
   void write(const FOUND_WORD& word) {
