@@ -29,12 +29,12 @@ void finish_result(CSEL_RESULT& result) {
 }
 
 // What the shapes say, without a look at what was read before.
-CSEL_RESULT score_shapes(const CSEL_STATE& state, const GLYPH_FEATURES& features) {
-  const SHAPE_TABLES& tables = state.shapes.tables();
+CSEL_RESULT score_shapes(const LANGUAGE_SHAPES& known, const GLYPH_FEATURES& features) {
+  const SHAPE_TABLES& tables = known.shapes.tables();
   CSEL_RESULT result;
   std::array<SHAPE_MATCH, CSEL_RESULT::CAPACITY> matches;
   std::size_t count = 0;
-  if (features.width > 0) count = state.shapes.find(features, choose_libset(state, features), matches);
+  if (features.width > 0) count = known.shapes.find(features, choose_libset(known, features), matches);
   if (count == 0 || matches[0].distance > tables.limit) {
     result.push_back({CODE_REJECT, NO_ANSWER});
     return result;
@@ -57,9 +57,10 @@ void csel_page_init(CSEL_ENGINE& engine, i32 language, i32 resolution) {
   CSEL_STATE& state = engine.state();
   state.read_before.start_page(resolution, language);
   if (state.language == language) return;
-  state.language = -1;
-  csem_init(state, language);
-  state.language = language;
+  state.language = -1, state.known = nullptr;
+  auto known = state.languages.find(language);
+  if (known == state.languages.end()) known = state.languages.emplace(language, csem_init(language)).first;
+  state.language = language, state.known = &known->second;
 }
 
 CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits) { return {.bits = &bits, .features = glyph_features(bits)}; }
@@ -67,7 +68,7 @@ CSEL_GLYPH csel_fill_result(const GLYPH_BITS& bits) { return {.bits = &bits, .fe
 // There is no second look at what passes for a comma, point or hyphen: of 63,000 letters in unknown fonts 30 do.
 CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) {
   CSEL_STATE& state = engine.state();
-  if (state.language < 0) s_halt(735, "cs: data gft after EOP before NPG");
+  if (!state.known) s_halt(735, "cs: data gft after EOP before NPG");
   const GLYPH_FEATURES& features = glyph.features;
   if (auto known = state.read_before.bquick_entry(features);
       known || (known = state.read_before.recent_match(features))) {
@@ -75,7 +76,7 @@ CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) 
     result.push_back(*known);
     return result;
   }
-  const CSEL_RESULT result = score_shapes(state, features);
+  const CSEL_RESULT result = score_shapes(*state.known, features);
   state.read_before.bquick_store(features, result);
   state.read_before.recent_push(features, result);
   return result;
@@ -83,14 +84,14 @@ CSEL_RESULT csel_classify_message(CSEL_ENGINE& engine, const CSEL_GLYPH& glyph) 
 
 i32 csel_classify_as_code(CSEL_ENGINE& engine, i32 code, const CSEL_GLYPH& glyph) {
   constexpr i32 RAW = 256, MOST_SCORE = 127;
-  const CSEL_STATE& state = engine.state();
-  if (state.language < 0 || code < 0 || code >= CLASS_CODES || glyph.features.width == 0) return CSEL_NO_SCORE;
-  const i16 shape_class = state.class_of[code];
+  const LANGUAGE_SHAPES* const known = engine.state().known;
+  if (!known || code < 0 || code >= CLASS_CODES || glyph.features.width == 0) return CSEL_NO_SCORE;
+  const i16 shape_class = known->class_of[code];
   if (shape_class < 0) return CSEL_NO_SCORE;
   SHAPE_MATCH match;
-  const SHAPE_SELECTION asked = state.shapes.select(SHAPE_CLASS_MASK().set(static_cast<std::size_t>(shape_class)));
-  state.shapes.nearest(glyph.features, asked, {&match, 1});
-  return RAW * std::min(csel_score(state.shapes.tables(), match.distance), MOST_SCORE);
+  const SHAPE_SELECTION asked = known->shapes.select(SHAPE_CLASS_MASK().set(static_cast<std::size_t>(shape_class)));
+  known->shapes.nearest(glyph.features, asked, {&match, 1});
+  return RAW * std::min(csel_score(known->shapes.tables(), match.distance), MOST_SCORE);
 }
 
 }  // namespace zenk

@@ -23,48 +23,49 @@ bool is_in_language(u16 code, i32 language) {
 }
 
 // Each code belongs to its own class or to that of a look-alike, accented codes to accented ones.
-void index_codes(CSEL_STATE& state) {
+void index_codes(LANGUAGE_SHAPES& known) {
   std::array<i16, CLASS_CODES> own;
   own.fill(-1);
-  const auto& classes = state.shapes.tables().classes;
+  const auto& classes = known.shapes.tables().classes;
   for (std::size_t c = 0; c < classes.size(); ++c) own[classes[c].code] = static_cast<i16>(c);
-  state.class_of = own;
+  known.class_of = own;
   for (int code = 0; code < CLASS_CODES; ++code)
     for (const u16 other : char_alternatives_all(code))
-      if (i16& found = state.class_of[code]; found < 0 && class_type_table[other] == class_type_table[code])
+      if (i16& found = known.class_of[code]; found < 0 && class_type_table[other] == class_type_table[code])
         found = own[other];
 }
 
 // Which classes the language's letters belong to.
-void initzone_content(CSEL_STATE& state, i32 language) {
-  const auto& classes = state.shapes.tables().classes;
+void initzone_content(LANGUAGE_SHAPES& known, i32 language) {
+  const auto& classes = known.shapes.tables().classes;
   SHAPE_CLASS_MASK in_language;
   for (std::size_t c = 0; c < classes.size(); ++c) in_language[c] = is_in_language(classes[c].code, language);
-  state.in_language = state.shapes.select(in_language);
-  for (std::size_t zone = 0; zone < state.in_zone.size(); ++zone) {
+  known.in_language = known.shapes.select(in_language);
+  for (std::size_t zone = 0; zone < known.in_zone.size(); ++zone) {
     SHAPE_CLASS_MASK in_zone = in_language;
     for (std::size_t c = 0; c < classes.size(); ++c)
       if (!(classes[c].zones >> zone & 1)) in_zone.reset(c);
-    state.in_zone[zone] = in_zone.any() ? state.shapes.select(in_zone) : state.in_language;
+    known.in_zone[zone] = in_zone.any() ? known.shapes.select(in_zone) : known.in_language;
   }
-  index_codes(state);
+  index_codes(known);
 }
 
 }  // namespace
 
-void csem_init(CSEL_STATE& state, i32 language) {
+LANGUAGE_SHAPES csem_init(i32 language) {
   const std::vector<u8> file = csel_bin_load(language);
   SHAPE_TABLES tables;
   if (!read_shapes(csel_file_sections(file), tables)) {
     ZENK_LOG(LOG_GENERAL, 1, "csel: %s is %s", csel_file_path(language).c_str(), file.empty() ? "missing" : "damaged");
     s_halt(760, "csem_init: cannot open binary");
   }
-  state.shapes = SHAPE_LIBRARY(std::move(tables));
-  initzone_content(state, language);
+  LANGUAGE_SHAPES known{.shapes = SHAPE_LIBRARY(std::move(tables))};
+  initzone_content(known, language);
+  return known;
 }
 
-const SHAPE_SELECTION& choose_libset(const CSEL_STATE& state, const GLYPH_FEATURES& glyph) {
-  return glyph.has_lines ? state.in_zone[glyph.zone] : state.in_language;
+const SHAPE_SELECTION& choose_libset(const LANGUAGE_SHAPES& known, const GLYPH_FEATURES& glyph) {
+  return glyph.has_lines ? known.in_zone[glyph.zone] : known.in_language;
 }
 
 i32 csel_score(const SHAPE_TABLES& tables, i32 distance) {
