@@ -41,7 +41,7 @@ i32 quarters_to_upright(const TEXT_LAY& lay, const std::vector<i32>& languages) 
   constexpr i32 SMALLEST = 12;  // pixels
   constexpr std::size_t ROUND = 50, MOST = 500;
   constexpr f64 SURE = 2.5, BEYOND_DOUBT = 5;  // standard deviations
-  const std::unique_ptr<const LetterReader> reader = read_letter_file(languages);
+  const std::shared_ptr<const LetterReader> reader = read_letter_file(languages);
   std::vector<tagRECT> letters;
   std::ranges::copy_if(lay.letters(), std::back_inserter(letters),
                        [](const tagRECT& box) { return std::max(box.width(), box.height()) >= SMALLEST; });

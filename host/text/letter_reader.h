@@ -62,7 +62,7 @@ class LetterReader {
 
   LetterNetwork network_;
   std::vector<std::u16string> texts_;
-  u64 number_;                                          // no other reader has it
+  u64 number_;                                          // none but its copies have it
   std::map<std::u16string, i32, std::less<>> numbers_;  // of the texts
   // A class that the languages do not use, and the one that takes its share.
   struct Unused {

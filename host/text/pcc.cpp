@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <filesystem>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -100,6 +102,27 @@ struct Classifier {
   std::vector<u32> example_branches;  // their handles
 } classifier;
 
+// A reader for all languages; null when the file is missing. Throws TextError for a damaged one. The last one is kept:
+// a page asks once to find out which side is up, and once to be read.
+std::shared_ptr<const LetterReader> reader_of(const std::string& path) {
+  struct LAST {
+    std::string path;
+    std::filesystem::file_time_type changed;
+    std::shared_ptr<const LetterReader> reader;
+  };
+  static std::mutex mutex;
+  static LAST last;
+  std::error_code error;
+  const auto changed = std::filesystem::last_write_time(path, error);
+  const std::lock_guard lock(mutex);
+  if (!error && last.path == path && last.changed == changed) return last.reader;
+  const std::optional<std::string> bytes = read_text_file(path);
+  if (!bytes) return nullptr;
+  const std::span file(reinterpret_cast<const u8*>(bytes->data()), bytes->size());
+  last = {path, changed, std::make_shared<const LetterReader>(LetterModel::from_bytes(file))};
+  return last.reader;
+}
+
 // Codes are the reader's numbers, one up: 0 is no code.
 const std::u16string* text_of(i32 code) {
   const auto number = static_cast<size_t>(code - 1);
@@ -125,20 +148,13 @@ void _pcc_set_path(const char* folder, i32 /*resolution*/, const i32* languages,
 i32 _pcc_init() {
   if (classifier.reader) return 0;
   const std::string path = _pcc_file_path();
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(fopenU8(path.c_str(), "rb"), std::fclose);
-  if (!file) {
-    classifier.error = "missing: " + path;
-    return NOT_READY;
-  }
-  constexpr size_t LARGEST_FILE = 16 << 20, PART = 1 << 18;
-  std::vector<u8> bytes;
-  for (size_t size = 0, read = PART; read == PART && size < LARGEST_FILE; size += read) {
-    bytes.resize(size + PART);
-    read = std::fread(bytes.data() + size, 1, PART, file.get());
-    bytes.resize(size + read);
-  }
   try {
-    classifier.reader = std::make_unique<LetterReader>(LetterModel::from_bytes(bytes));
+    const auto known = reader_of(path);
+    if (!known) {
+      classifier.error = "missing: " + path;
+      return NOT_READY;
+    }
+    classifier.reader = std::make_unique<LetterReader>(*known);
     classifier.reader->set_languages(classifier.languages);
   } catch (const TextError& error) {
     classifier.error = path + ": " + error.what();
@@ -168,12 +184,9 @@ void _pcc_page_init() {
 void _pcc_page_end() { _pcc_page_init(); }
 void _pcc_end() { classifier = {}; }
 
-std::unique_ptr<LetterReader> read_letter_file(const std::vector<i32>& languages) {
-  const std::optional<std::string> bytes = read_text_file(zTorGetDataPathU8() + file_for(languages));
-  if (!bytes) return nullptr;
+std::shared_ptr<const LetterReader> read_letter_file(const std::vector<i32>& languages) {
   try {
-    return std::make_unique<LetterReader>(
-        LetterModel::from_bytes({reinterpret_cast<const u8*>(bytes->data()), bytes->size()}));
+    return reader_of(zTorGetDataPathU8() + file_for(languages));
   } catch (const TextError&) {
     return nullptr;
   }

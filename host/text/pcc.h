@@ -59,7 +59,7 @@ void _pcc_page_end();
 void _pcc_end();  // drops the knowledge
 
 // A reader of one's own for pages in these languages; null when its file is missing or damaged.
-std::unique_ptr<LetterReader> read_letter_file(const std::vector<i32>& languages);
+std::shared_ptr<const LetterReader> read_letter_file(const std::vector<i32>& languages);
 
 // --- One glyph ---
 
