@@ -59,6 +59,7 @@ struct TEXT {
 TEST(Commas, AreTallerThanThePagesFullStops) {
   EXPECT_EQ(TEXT({{'a', 4}, {'B', 7}, {'c', 7}, {'d', 7}, {'e', 7}, {'f', 4}, {'G', 4}, {'H', 4}}).read(),
             "a.B,c,d,e,f.G.H.");
+  EXPECT_EQ(TEXT({{'a', 7}, {'B', 4}, {'c', 7}, {'d', 7}, {'e', 4}, {'F', 4}, {'G', 4}}).read(), "a,B.c,d,e.F.G.");
   // Full stops alone differ a little, too.
   EXPECT_EQ(TEXT({{'a', 4}, {'b', 5}, {'c', 5}, {'d', 4}, {'e', 5}, {'f', 4}, {'g', 4}, {'h', 5}}).read(),
             "a.b.c.d.e.f.g.h.");

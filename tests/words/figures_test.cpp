@@ -46,6 +46,7 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"bake[l8]);"}, {u"(2l,"}, {u"at(O5)"}, {u"(ld)"}, {u"to(ll,"}}),
             "bake[18]); (21, at(05) (ld) to(11, ");
   EXPECT_EQ(settled({{u"="}, {u"O;"}, {u"<"}, {u"O)"}, {u"O,"}, {u"="}, {u"Ok"}}), "= 0; < 0) O, = Ok ");
+  EXPECT_EQ(settled({{u"(l935b)."}, {u"l92b"}, {u"a1l935b"}}), "(1935b). l92b a1l935b ");  // works of a year
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 

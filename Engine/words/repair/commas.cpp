@@ -36,8 +36,10 @@ struct MARK {
   NEXT next;
   SENTENCE sentence;
   i32 x_height;
-  f32 height;  // of the x-height
+  f32 height;  // of the x-height. What hangs below the line counts twice: full stops stand on it
   f32 shape;   // its height by its width
+  bool hangs;  // clearly
+  bool before_comma;
 };
 
 NEXT next_of(const POLY_REGN& region, std::size_t word) {
@@ -126,12 +128,14 @@ std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
       const CLUMP& clump = *letter->first_clump;
       const i32 x_height = clump.baseline - clump.x_line, width = letter->box.width(), height = letter->box.height();
       if (x_height <= 0 || width <= 0 || height <= 0) continue;
+      const i32 below = std::max(letter->box.y1 - clump.baseline, 0);
       const bool ends_word = std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(i), entries.end(), is_letter);
       const bool is_last = i + 1 == entries.size();
       marks.push_back({&word.reading, i, ends_word ? next_of(word.region, word.at) : NEXT::OTHER,
                        is_last ? sentence_behind(word.region, word.at) : SENTENCE::ENDS, x_height,
-                       static_cast<f32>(height) / static_cast<f32>(x_height),
-                       static_cast<f32>(height) / static_cast<f32>(width)});
+                       static_cast<f32>(height + below) / static_cast<f32>(x_height),
+                       static_cast<f32>(height) / static_cast<f32>(width), below >= 2 && 10 * below >= x_height,
+                       !is_last && code_of(entries[i + 1]) == ','});
     }
   });
   std::ranges::sort(marks, {}, &MARK::x_height);
@@ -144,7 +148,7 @@ struct HEIGHTS {
 
   // Two sorts stand out where they differ by more than print and scanning make of one.
   explicit HEIGHTS(std::span<const MARK> marks) {
-    constexpr f32 LEAST_RATIO = 1.3f;
+    constexpr f32 LEAST_RATIO = 1.55f;
     constexpr std::size_t FEWEST = 3;
     std::vector<f32> heights;
     for (const MARK& mark : marks) heights.push_back(mark.height);
@@ -185,18 +189,20 @@ bool ends_entry(const MARK& mark) {
 }
 
 // What the mark is by its size, where the text that follows agrees; 0 when it does not, or between the two.
-u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool nouns_in_capitals, bool commas_lose_tails) {
+u16 code_by_size(const MARK& mark, const HEIGHTS& heights, bool commas_lose_tails) {
   // Of the way from one height to the other. A tail that the scan has lost makes a stop of a comma, nothing a comma of
-  // a stop; and a small letter behind it is proof enough.
+  // a stop; and a small letter behind it is proof enough. Before names and years it must reach below the line: dirt
+  // makes full stops tall.
   constexpr f32 LOW = 0.15f, TALL = 0.7f, TALL_INSIDE_SENTENCE = 0.5f;
   constexpr f32 ROUND = 1.2f;  // bold full stops are as high as commas, but no taller than wide
+  const bool is_round = mark.shape < ROUND && !mark.hangs;
   if (mark.sentence == SENTENCE::GOES_ON || (commas_lose_tails && mark.sentence == SENTENCE::MAY_GO_ON)) return ',';
   if (!heights) return 0;
   const f32 place = (mark.height - heights.stop) / (heights.comma - heights.stop);
-  if (place <= LOW && mark.shape < ROUND && mark.next == NEXT::CAPITAL) return '.';
-  if (mark.shape < ROUND) return 0;
+  if (place <= LOW && is_round && mark.next == NEXT::CAPITAL) return '.';
+  if (is_round) return 0;
   if (mark.next == NEXT::SMALL && place >= TALL_INSIDE_SENTENCE) return ',';
-  if (mark.next == NEXT::CAPITAL && nouns_in_capitals && place >= TALL) return ',';
+  if (place >= TALL && mark.hangs && !mark.before_comma && (mark.next == NEXT::CAPITAL || ends_entry(mark))) return ',';
   return 0;
 }
 
@@ -337,8 +343,6 @@ void read_low_quotes(WORD_CHOICE& reading) {
 
 void settle_commas(std::span<POLY_REGN* const> regions) {
   constexpr f64 SAME_SIZE = 1.15;
-  const bool nouns_in_capitals = std::ranges::any_of(
-      regions, [](const POLY_REGN* region) { return language_row(region->language).has(LANGUAGE::CAPITAL_NOUNS); });
   for_chosen_words(regions, [page_has_guillemets = has_guillemets(regions)](const CHOSEN_WORD& word) {
     read_heavy_stop(word.reading);
     read_wide_points(word.reading);
@@ -359,9 +363,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     const HEIGHTS heights(alike);
     const bool in_index = is_index(alike);
     for (const MARK& mark : alike)
-      if (const u16 code = in_index && ends_entry(mark)
-                               ? u16{','}
-                               : code_by_size(mark, heights, nouns_in_capitals, commas_lose_tails))
+      if (const u16 code = in_index && ends_entry(mark) ? u16{','} : code_by_size(mark, heights, commas_lose_tails))
         read_letter_as(*mark.reading, mark.entry, code);
   }
 }

@@ -30,6 +30,15 @@ bool is_hour_mark(std::u16string_view codes, std::size_t i) {
   return codes[i] == 'h' && (i == 1 || i == 2) && is_digit(i - 1) && ends && is_digit(i + 1) && is_digit(i + 2);
 }
 
+// The "b" of "(1935b)", which tells the works of a year apart.
+bool is_letter_of_year(std::u16string_view codes, std::size_t i) {
+  constexpr std::size_t YEAR = 4;
+  const auto is_digit = [](u16 code) { return ChrUIsDigit(code) || is_one_of(code, u"lIO"); };
+  return i >= YEAR && codes[i] >= u'a' && codes[i] <= u'h' &&
+         std::ranges::all_of(codes.substr(i - YEAR, YEAR), is_digit) &&
+         (i == YEAR || !ChrUIsAlNum(codes[i - YEAR - 1])) && (i + 1 == codes.size() || !ChrUIsAlNum(codes[i + 1]));
+}
+
 // What letters say that stand for figures: in old-style figures two ones look like an "n", and a zero like an "o".
 std::u16string_view digits_like(u16 code) {
   switch (code) {
@@ -64,7 +73,9 @@ void read_digits(WORD_CHOICE& reading) {
   const auto like_digits = std::ranges::count_if(codes, is_like_digit) + zeros;
   if (digits == 0 || like_digits == 0 || (zeros == 1 && digits + like_digits == 2)) return;
   for (std::size_t i = end_of_currency(codes); i < codes.size(); ++i)
-    if (ChrUIsAlpha(codes[i]) && codes[i] != 'o' && !is_like_digit(codes[i]) && !is_hour_mark(codes, i)) return;
+    if (ChrUIsAlpha(codes[i]) && codes[i] != 'o' && !is_like_digit(codes[i]) && !is_hour_mark(codes, i) &&
+        !is_letter_of_year(codes, i))
+      return;
   read_all_as_digits(reading, codes);
 }
 
