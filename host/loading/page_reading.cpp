@@ -13,6 +13,7 @@
 #include "host/loading/doubtful_lines.h"
 #include "host/loading/image_files.h"
 #include "host/loading/text_sense.h"
+#include "host/scan/stretched_print.h"
 #include "host/text/letter_reader.h"
 
 namespace zenk {
@@ -241,6 +242,23 @@ void set_true_resolution(CPage& page, f64 factor) {
     }
 }
 
+RECERR read_once_more(const SCAN_SOURCE& source, const PAGE_READING& reading, const PAGE_READER& read,
+                      std::unique_ptr<CPage>& out) {
+  RECERR code = ERR_OK;
+  if (reading.height == 0) {
+    code = source.load(reading.how, out, nullptr);
+    if (!code) leave_out(reading.left_out, *out);
+  } else {
+    CImage scan, part;
+    code = source.unpack(scan);
+    if (!code && !cut_out(scan, reading.top, std::min(reading.top + reading.height, scan.height), part))
+      code = ERR_NO_IMAGE;
+    if (!code) code = LoadPage(part, reading.how, out);
+    if (!code) out->SetMoreFlag(PAGE_IS_SAMPLE, true);
+  }
+  return code ? code : read(*out);
+}
+
 // Reads the doubtful lines of a grey scan again, with more of its grey as ink and with less, and has all readings vote.
 RECERR read_doubtful_lines(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                            i64 glyphs_before, CPage& page, LoadReport& report) {
@@ -255,7 +273,7 @@ RECERR read_doubtful_lines(const SCAN_SOURCE& source, const LoadOptions& options
     again.how.colour = false;
     again.left_out = std::move(clear.letters);
     std::unique_ptr<CPage> other;
-    const RECERR code = ReadAgain(source, again, read, other);
+    const RECERR code = read_once_more(source, again, read, other);
     if (code == ERR_CANCELLED) return code;
     if (code) continue;
     others.emplace_back(*other, 0, false);
@@ -328,10 +346,18 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
   return ERR_OK;
 }
 
+PAGE_READER with_plain_letters(const PAGE_READER& read) {
+  return [&read](CPage& page) {
+    const STRETCHED_PRINT print(page);
+    return read(page);
+  };
+}
+
 }  // namespace
 
-RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
+RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& reader,
                 std::unique_ptr<CPage>& out, LoadReport* report) {
+  const PAGE_READER read = with_plain_letters(reader);
   const i64 glyphs_before = glyphs_read();
   LoadReport found;
   RECERR code = ERR_OK;
@@ -381,19 +407,7 @@ SCAN_SOURCE scan_of_file(const char* path, int page_number) {
 
 RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const PAGE_READER& read,
                  std::unique_ptr<CPage>& out) {
-  RECERR code = ERR_OK;
-  if (reading.height == 0) {
-    code = source.load(reading.how, out, nullptr);
-    if (!code) leave_out(reading.left_out, *out);
-  } else {
-    CImage scan, part;
-    code = source.unpack(scan);
-    if (!code && !cut_out(scan, reading.top, std::min(reading.top + reading.height, scan.height), part))
-      code = ERR_NO_IMAGE;
-    if (!code) code = LoadPage(part, reading.how, out);
-    if (!code) out->SetMoreFlag(PAGE_IS_SAMPLE, true);
-  }
-  return code ? code : read(*out);
+  return read_once_more(source, reading, with_plain_letters(read), out);
 }
 
 std::string name_of(const PAGE_READING& reading) {

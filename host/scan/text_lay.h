@@ -23,6 +23,8 @@ class TEXT_LAY {
   // How much more speaks for lines that run up or down than for others, in standard deviations.
   f64 lines_run_down() const;
   const std::vector<tagRECT>& letters() const { return letters_; }
+  // For each of them, which one stands before it in its line; -1 for none.
+  const std::vector<i32>& before() const { return before_; }
   // What a turn by so many degrees, clockwise, leaves of the lines' bend. Empty when that is hardly anything, or when
   // there are too few letters to tell.
   TEXT_BEND bend(f32 degrees) const;
