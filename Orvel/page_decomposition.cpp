@@ -27,6 +27,7 @@
 #include "host/decomposition/decomposition.h"
 #include "host/image/image_ops.h"
 #include "host/page/page_descriptor.h"
+#include "host/scan/photographs.h"
 #include "thresholds/job_thresholds.h"
 
 namespace zenk {
@@ -63,6 +64,12 @@ class ColourParseFork {
 
 // --- Before the parse ---
 
+void mark_picture(CellMap& map, const tagRECT& area) {
+  for (i32 y = area.top / CELL_SIZE; y <= (area.bottom - 1) / CELL_SIZE; ++y)
+    for (i32 x = area.left / CELL_SIZE; x <= (area.right - 1) / CELL_SIZE; ++x)
+      map.add(x, y, CELL_NOISE | CELL_GRAPHIC);
+}
+
 // The host marks pictures by zones. They go into a map, and are found again with it.
 CellMap take_host_marks(CPage& page, const PIXELS& pixels) {
   const I2BOX bounds(0, 0, pixels.x_size(), pixels.y_size());
@@ -70,14 +77,25 @@ CellMap take_host_marks(CPage& page, const PIXELS& pixels) {
   for (int i = page.OCRZoneCount(); i-- > 0;) {
     if (page.OCRZone(i).type != WT_GRAPHIC) continue;
     for (const tagRECT& rect : page.OCRZone(i).rects) {
-      const tagRECT part = intersection(rect, to_rect(bounds));
-      if (part.is_empty()) continue;
-      for (i32 y = part.top / CELL_SIZE; y <= (part.bottom - 1) / CELL_SIZE; ++y)
-        for (i32 x = part.left / CELL_SIZE; x <= (part.right - 1) / CELL_SIZE; ++x)
-          map.add(x, y, CELL_NOISE | CELL_GRAPHIC);
+      if (const tagRECT part = intersection(rect, to_rect(bounds)); !part.is_empty()) mark_picture(map, part);
     }
     page.DeleteOCRZone(i);
   }
+  return map;
+}
+
+// The photographs of a scan, of which ink and paper show nothing but scraps.
+CellMap photographs_in(const LocateOrvelCtx& context) {
+  const CImage* const image = context.page.GetImage(IMAGE_PREPROCESSED);
+  const I2BOX bounds(0, 0, context.pixels.x_size(), context.pixels.y_size());
+  if (!image || image->bpp == 1 || image->bounds() != to_rect(bounds) || context.page.GetImage(IMAGE_PDF_INPUT))
+    return {};
+  CellMap map;
+  for (const tagRECT& area : find_photographs(*image)) {
+    if (map.empty()) map = CellMap(bounds);
+    mark_picture(map, area);
+  }
+  if (!map.empty()) clear_edge_map_in_zones(context.page, map);
   return map;
 }
 
@@ -305,7 +323,8 @@ RECERR RunPageDecomposition(LocateOrvelCtx& context) {
     if (const RECERR code = find_titles(context)) return code;
   }
 
-  const CellMap known_graphics = merged_maps(colour_parse.join(), std::exchange(context.cell_map, {}));
+  const CellMap known_graphics =
+      merged_maps(merged_maps(colour_parse.join(), std::exchange(context.cell_map, {})), photographs_in(context));
   add_zones(context);
   if (zconv_debug_displayUserZones || cpparse_onlycpparse == 2)
     display_user_zones(context.view_image, context.outline_tree);

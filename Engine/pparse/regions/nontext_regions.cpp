@@ -279,6 +279,17 @@ bool holds_letters(const POLY_REGN& region, const POLY_LIST& inside, const Parse
   return letters > 0;
 }
 
+// Whether most of a large area is a picture that was found in the greys of the page, or marked by the host.
+bool is_known_picture(const POLY_REGN& region, const CellMap* map, i32 dpi) {
+  const I2BOX& box = region.box;
+  if (!map || 2 * std::min(box.width(), box.height()) < dpi) return false;
+  const I2BOX cells = map->clip({box.x0 / CELL_SIZE, box.y0 / CELL_SIZE, box.x1 / CELL_SIZE, box.y1 / CELL_SIZE});
+  i32 known = 0;
+  for (i32 y = cells.y0; y < cells.y1; ++y)
+    for (i32 x = cells.x0; x < cells.x1; ++x) known += (map->row(y)[x] & CELL_NOISE) != 0;
+  return 2 * known > cells.width() * cells.height();
+}
+
 // Whether the area holds enough to be a region. It then has its type, and everything inside it.
 bool judge_nontext_region(POLY_REGN& region, PICKING_GRID<POLY_BASE>& nodes, const ParseJob& job) {
   constexpr i64 LEAST_CONTENT = 400;
@@ -296,6 +307,13 @@ bool judge_nontext_region(POLY_REGN& region, PICKING_GRID<POLY_BASE>& nodes, con
   const i64 blocks = sums.graphic_area + sums.picture_area, content = blocks + sums.text_area;
   const bool letters_alone = blocks + sums.line_area < LEAST_CONTENT && holds_letters(region, inside, job);
   if (static_cast<f32>(content) < lines || content + sums.line_area < LEAST_CONTENT || letters_alone) {
+    if (is_known_picture(region, job.enclosing_map, job.image.y_resolution())) {  // without ink
+      poly_add_children(region, inside);
+      region.type = PICTURE_REGN;
+      region_set_flags(region, POLY_REGN::OUTLINE_ONLY);
+      vect_set_box(region, region.box);
+      return true;
+    }
     nodes.give_back(inside);
     return false;
   }

@@ -318,7 +318,8 @@ DISSOLVED Boxup(REGION_LIST& texts, REGION_LIST* others, bool one_line_regions, 
   if (others)
     std::erase_if(*others, [&](POLY_REGN* region) {
       const bool is_empty = region->children.empty() && region->type != TABLE_REGN && region->type != BOX_REGN &&
-                            region->block_state != STATE_YES && !one_line_regions && region->parent;
+                            region->block_state != STATE_YES && !one_line_regions && region->parent &&
+                            !region_test_flags(*region, POLY_REGN::OUTLINE_ONLY);
       if (is_empty)
         dissolved.push_back(take_out_of_tree(*region));
       else

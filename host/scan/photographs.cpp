@@ -1,0 +1,132 @@
+#include "host/scan/photographs.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "host/base/wide_code.h"
+#include "host/image/image_depth.h"
+#include "host/image/leptonica_bridge.h"
+#include "host/scan/cell_maps.h"
+
+namespace zenk {
+namespace {
+
+constexpr i32 SMALL_DPI = 100;  // of a copy without grain, and without the dots of a screen
+constexpr i32 SIDE = 4;         // of a cell, in its pixels: between letters there is paper in each
+
+ZENK_WIDE void sum_row(const u8* __restrict row, i32 width, u16* __restrict sums) {
+  for (i32 x = 0; x < width; ++x) sums[x] = static_cast<u16>(sums[x] + row[x]);
+}
+
+// The means of `factor` x `factor` pixels.
+CImage reduced(const CImage& grey, i32 factor) {
+  CImage result;
+  if (!result.Create(grey.width / factor, grey.height / factor, 8)) throw std::bad_alloc();
+  std::vector<u16> sums(static_cast<std::size_t>(grey.width));
+  for (i32 y = 0; y < result.height; ++y) {
+    std::ranges::fill(sums, u16{0});
+    for (i32 k = 0; k < factor; ++k) sum_row(grey.row(y * factor + k), grey.width, sums.data());
+    u8* const row = result.row(y);
+    for (i32 x = 0; x < result.width; ++x) {
+      const auto first = sums.begin() + x * factor;
+      row[x] = static_cast<u8>(std::accumulate(first, first + factor, 0) / (factor * factor));
+    }
+  }
+  return result;
+}
+
+using GREYS = std::array<i32, 256>;
+
+GREYS count_greys(const CImage& image, const tagRECT& area) {
+  GREYS counts{};
+  for (i32 y = area.top; y < area.bottom; ++y)
+    for (i32 x = area.left; x < area.right; ++x) ++counts[image.row(y)[x]];
+  return counts;
+}
+
+// How many pixels have one of `width` greys from `first` on.
+i32 count_from(const GREYS& counts, i32 first, i32 width) {
+  return std::accumulate(counts.begin() + first, counts.begin() + first + width, 0);
+}
+
+// The brightest grey that many cells have.
+i32 paper_grey(const CImage& cells) {
+  constexpr i32 ALIKE = 8, LEAST_SHARE = 10;  // a 10th
+  const GREYS counts = count_greys(cells, cells.bounds());
+  i32 first = 256 - ALIKE;
+  while (first > 0 && count_from(counts, first, ALIKE) * LEAST_SHARE < cells.width * cells.height) --first;
+  return first + ALIKE / 2;
+}
+
+// The ground of letters is even, and there is more of it than of them.
+bool has_many_greys(const CImage& small, const tagRECT& area) {
+  constexpr i32 ALIKE = 20, MOST_ALIKE = 60;  // percent
+  const GREYS counts = count_greys(small, area);
+  i32 most = 0;
+  for (i32 first = 0; first <= 256 - ALIKE; ++first) most = std::max(most, count_from(counts, first, ALIKE));
+  return 100 * most < MOST_ALIKE * area.width() * area.height();
+}
+
+// Whether the greys end at once along most of its edge. Shadows and stains fade.
+bool has_sharp_edge(const CImage& cells, const tagRECT& area, i32 paper) {
+  const i32 least = paper / 12;
+  i32 sharp = 0, all = 0;
+  const auto compare = [&](i32 x, i32 y, i32 beyond_x, i32 beyond_y) {
+    if (beyond_x < 0 || beyond_y < 0 || beyond_x >= cells.width || beyond_y >= cells.height) return;
+    ++all, sharp += cells.row(beyond_y)[beyond_x] - cells.row(y)[x] >= least;
+  };
+  for (i32 x = area.left; x < area.right; ++x)
+    compare(x, area.top + 1, x, area.top - 2), compare(x, area.bottom - 2, x, area.bottom + 1);
+  for (i32 y = area.top; y < area.bottom; ++y)
+    compare(area.left + 1, y, area.left - 2, y), compare(area.right - 2, y, area.right + 1, y);
+  return 2 * sharp > all;
+}
+
+// The boxes of connected cells that paper shows in none of, but for few.
+std::vector<tagRECT> covered_areas(const CImage& cells, i32 paper) {
+  constexpr i32 DARKER = 7, LEAST_COVERED = 40;  // percent
+  constexpr i32 STROKE = 3, GAP = 5;             // cells
+  CImage covered;
+  if (!cut_grey(cells, paper * (100 - DARKER) / 100, covered)) throw std::bad_alloc();
+  const PixPtr solid = checked(pixOpenBrick(nullptr, to_pix(covered).get(), STROKE, STROKE));
+  PIXA* pieces = nullptr;
+  BOXA* boxes = pixConnComp(checked(pixCloseSafeBrick(nullptr, solid.get(), GAP, GAP)).get(), &pieces, 4);
+  if (!boxes) throw std::bad_alloc();
+  std::vector<tagRECT> areas;
+  for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
+    i32 x = 0, y = 0, width = 0, height = 0, count = 0;
+    boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
+    pixCountPixels(PixPtr(pixaGetPix(pieces, i, L_CLONE)).get(), &count, nullptr);
+    if (100 * count >= LEAST_COVERED * width * height) areas.push_back({x, y, x + width, y + height});
+  }
+  boxaDestroy(&boxes);
+  pixaDestroy(&pieces);
+  return areas;
+}
+
+tagRECT scaled(const tagRECT& r, i32 by) { return {r.left * by, r.top * by, r.right * by, r.bottom * by}; }
+
+}  // namespace
+
+std::vector<tagRECT> find_photographs(const CImage& page) {
+  constexpr i32 LEAST = 15, MOST_OF_PAGE = 60;  // cells, percent
+  const i32 factor = std::max(page.x_res / SMALL_DPI, 1);
+  if (std::min(page.width, page.height) < 2 * LEAST * SIDE * factor) return {};
+  CImage made, cells;
+  const CImage* const grey = grey_pixels(page, made);
+  if (!grey) throw std::bad_alloc();
+  const CImage small = reduced(*grey, factor);
+  if (!halve_to_brightest(small, cells) || !halve_to_brightest(cells, cells)) throw std::bad_alloc();
+  const i32 paper = paper_grey(cells);
+  std::vector<tagRECT> found = covered_areas(cells, paper);
+  std::erase_if(found, [&](const tagRECT& area) {
+    return std::min(area.width(), area.height()) < LEAST ||
+           100 * area.width() * area.height() > MOST_OF_PAGE * cells.width * cells.height ||
+           !has_many_greys(small, scaled(area, SIDE)) || !has_sharp_edge(cells, area, paper);
+  });
+  for (tagRECT& area : found) area = scaled(area, SIDE * factor);
+  return found;
+}
+
+}  // namespace zenk
