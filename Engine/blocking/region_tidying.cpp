@@ -116,9 +116,11 @@ class Tidying {
   // The numbers in the gutters stay columns of their own: they belong to the lines on both sides.
   REGION_LIST part_at_gutters() {
     REGION_LIST numbers;
-    if (!pass_.one_line_regions && !job_.keep_table_text &&
-        split_at_gutters(texts_, numbers, job_.glimpse, pass_, dpi_))
-      make_sublines(job_, texts_, page_sizes_);
+    if (pass_.one_line_regions || job_.keep_table_text) return numbers;
+    if (split_at_gutters(texts_, numbers, job_.glimpse, pass_, dpi_)) {
+      make_sublines(job_, texts_, page_sizes_);  // which may add lines: they have no boxes yet
+      Boxup(texts_, nullptr, pass_.one_line_regions, pass_.flags);
+    }
     return numbers;
   }
 
