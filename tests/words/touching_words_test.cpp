@@ -61,9 +61,13 @@ TEST(TouchingWords, AreReadAlongTheirTrueBorders) {
     const char* mended;
   };
   const ROW ROWS[] = {
-      {"summer", U'm', u"rn", "summer"}, {"algorithm", U'h', u"ln", "algorithm"},
-      {"mine", U'm', u"rn", "mine"},     {"Find", U'F', u"f", "Find"},  // another case looks other, too
-      {"vurnumu", 0, u"", "vurnumu"},                                   // of no dictionary, as it stands there
+      {"summer", U'm', u"rn", "summer"},
+      {"algorithm", U'h', u"ln", "algorithm"},
+      {"mine", U'm', u"rn", "mine"},
+      // Another case looks other, too.
+      {"Home", U'H', u"h", "Home"},
+      // Of no dictionary, as it stands there.
+      {"vurnumu", 0, u"", "vurnumu"},
   };
   for (const ROW& row : ROWS) EXPECT_EQ(mended(row.word, row.printed, row.read), row.mended);
   ClearRecognitionData();
