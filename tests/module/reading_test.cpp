@@ -261,6 +261,17 @@ TEST_F(Reading, MarksStayWithTheirWords) {
   EXPECT_EQ(read(page), words_of(drawing));
 }
 
+// They look like an "O" in two halves.
+TEST_F(Reading, BracketsWithNothingBetweenThemStayTwo) {
+  drawn::Page page{.width = 400, .height = 100};
+  page.add(drawn::Text{
+      .paragraphs = {{.text = "return values.size() + get();", .font = {.family = "Liberation Mono", .size = 10}}},
+      .columns = {{30, 40, 340, 40}}});
+  std::unique_ptr<CPage> loaded;
+  ASSERT_EQ(LoadPage(drawn::draw(page, {.dpi = 200}).bw, {}, loaded), ERR_OK);
+  EXPECT_TRUE(read(*loaded).at(1).ends_with(u"()"));
+}
+
 // On a coarse scan the dots of a colon are as small as specks, and figures alone have no text above and below them.
 TEST_F(Reading, TimesKeepTheirColons) {
   drawn::Page page{.width = 420, .height = 200};

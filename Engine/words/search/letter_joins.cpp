@@ -21,6 +21,16 @@ namespace {
 constexpr i64 MUCH_LESS_SURE = 700;
 constexpr i32 CHOP_BELOW = right_in(0.95), JOIN_BELOW = right_in(0.8), NEIGHBOUR_BELOW = right_in(0.95);
 
+// "()" looks like an "O" in two halves, but hangs below the line.
+bool are_brackets(const LETTER_REC& left, const LETTER_REC& right, i32 x_height) {
+  const auto reads = [](const LETTER_REC& letter, u16 code) {
+    const CHOICE* top = letter_top_choice(letter);
+    return top && choice_code(*top, 0) == code;
+  };
+  return reads(left, '(') && reads(right, ')') &&
+         10 * (std::min(left.box.y1, right.box.y1) - left.first_clump->baseline) > x_height;
+}
+
 // Whether two neighbours may be one letter by their place and what they read as alone. Reading the letter over both
 // costs much more than to ask this.
 bool may_be_one(const LETTER_REC& left, const LETTER_REC& right) {
@@ -28,6 +38,7 @@ bool may_be_one(const LETTER_REC& left, const LETTER_REC& right) {
   constexpr i32 CERTAIN = -200, SURE = -1000;  // 0.994 and 0.972
   const i32 x_height = left.first_clump->baseline - left.first_clump->x_line;
   if (x_height <= 0) return true;
+  if (are_brackets(left, right, x_height)) return false;
   const auto exceeds = [x_height](i32 length, f32 limit) {
     return static_cast<f32>(length) > static_cast<f32>(x_height) * limit;
   };
