@@ -50,6 +50,11 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 
+TEST(Figures, HaveTheirPlaceInPostcodes) {
+  EXPECT_EQ(settled({{u"HG4"}, {u"IPA,"}, {u"NI"}, {u"9GU"}, {u"YO1O"}, {u"OAB."}}), "HG4 1PA, N1 9GU YO10 0AB. ");
+  EXPECT_EQ(settled({{u"GO"}, {u"OLD"}, {u"HI"}, {u"2ND"}, {u"A4"}, {u"ILLS"}}), "GO OLD HI 2ND A4 ILLS ");
+}
+
 TEST(Figures, AreNarrowerThanTheCallOfAVerse) {
   const auto read = [](i16 width, std::u16string_view next) {
     CHOSEN_WORDS text;

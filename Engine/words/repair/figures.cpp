@@ -164,6 +164,33 @@ void read_lone_zero(const POLY_REGN& region, std::size_t word, f64 of_zeros) {
   if (has_letters(word + 1) && (word == 0 || has_letters(word - 1))) read_letter_as(reading, 0, letter);
 }
 
+// "HG4 IPA" and "NI 9GU" are British postcodes: where figures stand in them is fixed. One of both parts must have one
+// that is beyond doubt.
+void read_postcode(const POLY_REGN& region, std::size_t word) {
+  constexpr std::string_view AREAS[] = {"A9", "A99", "AA9", "AA99", "A9A", "AA9A"}, PLACE = "9AA";
+  constexpr std::u16string_view NEVER_AT_THE_END = u"CIKMOV";
+  WORD_CHOICE* const before = word > 0 ? region.chosen_words[word - 1].reading : nullptr;
+  WORD_CHOICE& reading = *region.chosen_words[word].reading;
+  const std::u16string place = codes_of(reading).substr(0, PLACE.size()), area = before ? codes_of(*before) : place;
+  const auto fits = [](const std::u16string& codes, std::string_view kinds) {
+    return std::ranges::equal(codes, kinds, [](u16 code, char kind) {
+      return kind == 'A' ? ChrUIsUpper(code) : ChrUIsDigit(code) || is_one_of(code, u"IlO");
+    });
+  };
+  const auto kinds = std::ranges::find_if(AREAS, [&](std::string_view some) { return fits(area, some); });
+  if (kinds == std::end(AREAS) || !fits(place, PLACE) || place.find_first_of(NEVER_AT_THE_END, 1) != place.npos ||
+      (reading.entries.size() > place.size() && ChrUIsAlNum(code_of(reading.entries[place.size()]))))
+    return;
+  const std::u16string end = place.substr(1);
+  const bool is_ordinal = end == u"ST" || end == u"ND" || end == u"RD" || end == u"TH";
+  if (std::ranges::none_of(area, ChrUIsDigit) && (!ChrUIsDigit(place[0]) || is_ordinal || area.back() == 'O')) return;
+  const auto read = [](WORD_CHOICE& part, std::u16string_view codes, std::string_view as) {
+    for (std::size_t i = 0; i < codes.size(); ++i)
+      if (as[i] == '9' && !ChrUIsDigit(codes[i])) read_letter_as(part, i, codes[i] == 'O' ? '0' : '1');
+  };
+  read(*before, area, *kinds), read(reading, place, PLACE);
+}
+
 // "= O;" assigns a number. With no figure beside it, it passes for the letter.
 void read_zero_behind_sign(const POLY_REGN& region, std::size_t word) {
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
@@ -295,6 +322,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at, of_zeros);
     read_zero_behind_sign(word.region, word.at);
+    read_postcode(word.region, word.at);
     read_ordinals(word.reading, word.region.language);
     read_inner_dots(word.reading);
   });
