@@ -37,7 +37,8 @@ struct PAGE_LAY {
 struct LoadOptions {
   int dpi = 0;      // 0: the file's, or a guess from its size
   READING_WAY way;  // when that is known better than from the file and its letters
-  PAGE_LAY lay;     // of a page that was loaded before: it is not measured again where the scan has the same size
+  PAGE_LAY lay;     // of a page that was loaded before, or that this is a part of: the lean of lines is measured again
+                    // where the scan has another size
   bool deskew = true;
   bool auto_turn = false;         // a page on its side or its head is set upright; else it is read as it lies
   bool colour = false;            // image 2 keeps them, for hosts that ask for the colours of text
