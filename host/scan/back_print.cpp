@@ -39,28 +39,41 @@ SHARPNESS sharpness_in(const CImage& grey, i32 resolution, const tagRECT& cell, 
 // The marks that are pale for what stands around them, by squares of an inch.
 class PALE_MARKS {
  public:
-  PALE_MARKS(const CImage& page, i32 resolution)
-      : square_(std::max(resolution, 1)),
-        columns_(page.width / square_ + 1),
-        rows_(page.height / square_ + 1),
-        marks_(static_cast<std::size_t>(columns_) * rows_) {}
-
-  void add(i32 x, i32 y, const SHARPNESS& marks) {
-    marks_[static_cast<std::size_t>(y / square_ * columns_ + x / square_)].add(marks);
+  PALE_MARKS(const GREY_CELLS& cells, i32 resolution) {
+    const auto squares_of = [&](i32 count) {
+      std::vector<std::size_t> squares;
+      for (i32 i = 0; i < count; ++i)
+        squares.push_back(static_cast<std::size_t>(i * cells.size / std::max(resolution, 1)));
+      return squares;
+    };
+    column_of_ = squares_of(cells.paper.width), row_of_ = squares_of(cells.paper.height);
+    columns_ = column_of_.back() + 1;
+    marks_.resize(columns_ * (row_of_.back() + 1));
   }
 
-  // Whether those around the pixel are less sharp than this.
-  bool are_softer(i32 x, i32 y, f32 than) const {
+  // The square that holds a cell.
+  std::size_t square(i32 x, i32 y) const { return row_of_[y] * columns_ + column_of_[x]; }
+  void add(i32 x, i32 y, const SHARPNESS& marks) { marks_[square(x, y)].add(marks); }
+
+  // Whether those in each square and around it are less sharp than this.
+  std::vector<bool> are_softer(f32 than) const {
     constexpr i32 FEW = 100;  // pixels say nothing
-    SHARPNESS all;
-    for (i32 row = std::max(y / square_ - 1, 0); row <= std::min(y / square_ + 1, rows_ - 1); ++row)
-      for (i32 column = std::max(x / square_ - 1, 0); column <= std::min(x / square_ + 1, columns_ - 1); ++column)
-        all.add(marks_[static_cast<std::size_t>(row * columns_ + column)]);
-    return all.pixels > FEW && all.mean() < than;
+    const std::size_t rows = marks_.size() / columns_;
+    std::vector<bool> softer;
+    for (std::size_t y = 0; y < rows; ++y)
+      for (std::size_t x = 0; x < columns_; ++x) {
+        SHARPNESS all;
+        for (std::size_t row = y - (y > 0); row <= std::min(y + 1, rows - 1); ++row)
+          for (std::size_t column = x - (x > 0); column <= std::min(x + 1, columns_ - 1); ++column)
+            all.add(marks_[row * columns_ + column]);
+        softer.push_back(all.pixels > FEW && all.mean() < than);
+      }
+    return softer;
   }
 
  private:
-  i32 square_, columns_, rows_;
+  std::vector<std::size_t> column_of_, row_of_;  // squares, by cell
+  std::size_t columns_ = 0;
   std::vector<SHARPNESS> marks_;
 };
 
@@ -88,7 +101,7 @@ void leave_out_back_print(const CImage& grey, const GREY_CELLS& cells, i32 resol
   constexpr i32 SAMPLE = 8;                    // one of so many cells with letters tells enough
   if (cells.print < BLACK) return;
   const CImage palest = find_palest_ink(cells, resolution);
-  PALE_MARKS marks(grey, resolution);
+  PALE_MARKS marks(cells, resolution);
   SHARPNESS letters;
   const i32 size = cells.size;
   const auto sharpness_of = [&](i32 x, i32 y, u8 limit) {
@@ -100,15 +113,14 @@ void leave_out_back_print(const CImage& grey, const GREY_CELLS& cells, i32 resol
       const u8 limit = limits.row(y)[x], darkest = cells.darkest.row(y)[x];
       if (darkest >= limit) continue;
       if (darkest >= palest.row(y)[x])
-        marks.add(x * size, y * size, sharpness_of(x, y, limit));
+        marks.add(x, y, sharpness_of(x, y, limit));
       else if (++inked % SAMPLE == 0)
         letters.add(sharpness_of(x, y, limit));
     }
-  const f32 soft = std::min(SOFT, SOFTER * letters.mean());
+  const std::vector<bool> are_soft = marks.are_softer(std::min(SOFT, SOFTER * letters.mean()));
   for (i32 y = 0; y < limits.height; ++y)
     for (i32 x = 0; x < limits.width; ++x)
-      if (palest.row(y)[x] < limits.row(y)[x] && marks.are_softer(x * size, y * size, soft))
-        limits.row(y)[x] = palest.row(y)[x];
+      if (palest.row(y)[x] < limits.row(y)[x] && are_soft[marks.square(x, y)]) limits.row(y)[x] = palest.row(y)[x];
 }
 
 }  // namespace zenk

@@ -3,6 +3,7 @@
 #include "host/scan/scan_bed.h"
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "host/image/ink_labels.h"
@@ -35,10 +36,13 @@ class INK_CELLS {
         columns_((bw.width + size_ - 1) / size_),
         rows_((bw.height + size_ - 1) / size_),
         is_inked_(static_cast<std::size_t>(columns_) * static_cast<std::size_t>(rows_)) {
-    for (i32 y = 0; y < bw.height; ++y) {
-      const u8* const bytes = bw.row(y);
+    std::vector<u8> inked(static_cast<std::size_t>(bw.stride));  // the bytes of a row of cells, laid over each other
+    for (i32 row = 0; row < rows_; ++row) {
+      std::ranges::fill(inked, u8{0});
+      for (i32 y = row * size_; y < std::min((row + 1) * size_, bw.height); ++y)
+        std::transform(inked.begin(), inked.end(), bw.row(y), inked.begin(), std::bit_or<u8>());
       for (i32 x = 0; x < bw.width; x += 8)
-        if (bytes[x / 8]) is_inked_[index(x / size_, y / size_)] = true;
+        if (inked[static_cast<std::size_t>(x / 8)]) is_inked_[index(x / size_, row)] = true;
     }
   }
 
