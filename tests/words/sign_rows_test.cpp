@@ -54,6 +54,14 @@ TEST(SignRows, AreWholeWhereSomeLettersShowTheSign) {
   EXPECT_EQ(settled(u"sxxzaxxsrxsoxxnz", is_star), "****************");
 }
 
+// Its signs differ as much as those of a short text do.
+TEST(SignRows, AreKnownByTheirLengthWhereTheyAreBlurred) {
+  const auto is_worn_star = [](i32 letter, i32 x, i32 y) {
+    return is_star(letter, x, y) && (x + letter * letter) % 5 > 0;
+  };
+  EXPECT_EQ(settled(u"*anesaor*rusoen**anesaor*rusoen*", is_worn_star), std::string(32, '*'));
+}
+
 TEST(SignRows, AreLeftOutWhereNoneDoes) { EXPECT_EQ(settled(u"snouaetsrksoeenu", is_star), ""); }
 
 TEST(SignRows, AreNoHiddenNumbersAndNoWords) {

@@ -100,18 +100,19 @@ struct RHYTHM {
   bool is_long() const { return count >= 12; }
 };
 
-// Where the columns go on alike from end to end. Rows keep to 0.3 of what other steps differ, other print to 0.45.
+// Where the columns go on alike from end to end. Sharp rows keep to 0.3 of what other steps differ, blurred ones to
+// 0.55; other print to 0.45, and to 0.7 in lines as long as those rows are.
 RHYTHM find_rhythm(const INK_PROFILE& profile, i32 height) {
   constexpr i32 FEWEST = 6;
-  constexpr f64 ALIKE = 0.35, STILL_ALIKE = 0.7, AS_GOOD = 0.1, TINY_GAP = 0.15;
-  constexpr f64 WIDEST_SIGN = 1.8;  // heights
+  constexpr f64 ALIKE = 0.35, ALIKE_IN_LONG = 0.57, STILL_ALIKE = 0.7, AS_GOOD = 0.1, TINY_GAP = 0.15;
+  constexpr f64 LONG = 20, WIDEST_SIGN = 1.8;  // heights
   const i32 shortest = std::max(height / 2, 4), longest = std::min(4 * height, profile.size() / FEWEST);
   if (longest <= shortest + 2) return {};
   std::vector<f64> differences;
   for (i32 step = shortest; step <= longest; ++step) differences.push_back(profile.difference_after(step));
   const f64 usual = std::reduce(differences.begin(), differences.end()) / static_cast<f64>(differences.size());
   const f64 least = *std::ranges::min_element(differences);
-  if (usual <= 0 || least > ALIKE * usual) return {};
+  if (usual <= 0 || least > (profile.size() < LONG * height ? ALIKE : ALIKE_IN_LONG) * usual) return {};
   // Two steps are as good as one.
   std::size_t best = 0;
   while (differences[best] > least + AS_GOOD * usual) ++best;
