@@ -353,10 +353,13 @@ class BULLET_SEARCH {
 
   void check_gap(BULLET_CANDIDATE& candidate) const {
     // A serif makes an arrow of an "l", and a stem is as dense as a square: what was read as a letter is one, when the
-    // next one stands as close as in a word. So is the first slash of "//".
+    // next one stands as close as in a word. So is the first slash of "//", and the quote that opens a line where
+    // somebody speaks.
+    constexpr std::u16string_view QUOTES = u"'\"‘’‚“”„";
     const u16 read = candidate.letters == 1 ? letters_[static_cast<u32>(candidate.first)].code : u16{0};
     const bool is_repeated = read == '/' && letters_[static_cast<u32>(candidate.next)].code == '/';
-    if ((ChrUIsAlNum(read) && candidate.gap <= sizes_.word_gap / 2) || is_repeated) {
+    const bool belongs_to_word = ChrUIsAlNum(read) || is_one_of(read, QUOTES);
+    if ((belongs_to_word && candidate.gap <= sizes_.word_gap / 2) || is_repeated) {
       candidate.refusal = REFUSAL::CLOSE_TO_TEXT;
       return;
     }

@@ -20,13 +20,11 @@ namespace {
 
 // What the lines begin with; a "*" behind what is marked as a bullet, and the text that follows.
 std::string read_list(const std::vector<std::string>& labels, const std::vector<std::string>& items, f64 indent = 18,
-                      i32 dpi = 300) {
+                      i32 dpi = 300, const drawn::Font& font = {.family = "DejaVu Sans", .size = 9}) {
   drawn::Text text{.columns = {{60, 60, 400, 600}}};
   for (std::size_t i = 0; i < items.size(); ++i)
-    text.paragraphs.push_back({.text = items[i],
-                               .font = {.family = "DejaVu Sans", .size = 9},
-                               .indent = indent,
-                               .label = labels.empty() ? "" : labels[i % labels.size()]});
+    text.paragraphs.push_back(
+        {.text = items[i], .font = font, .indent = indent, .label = labels.empty() ? "" : labels[i % labels.size()]});
   drawn::Page drawn;
   drawn.add(text);
   std::unique_ptr<CPage> page;
@@ -91,6 +89,8 @@ TEST(Bullets, OfTwoItemsAreKnownByTheirShape) {
 TEST(Bullets, AreNoMarksOfSpeech) {
   const std::string speech = read_list({}, {"—They drink wine", "—They love the old town"}, 0);
   EXPECT_EQ(speech.find('*'), speech.npos) << speech;
+  const std::string quoted = read_list({}, {"‘Oh, no’", "‘I do not’"}, 0, 200, {.family = "DejaVu Serif", .size = 12});
+  EXPECT_EQ(quoted, "'Oh, no'/'I do not'/");
   const std::string quotation =
       read_list({"»"}, {"The workshop behind the house sells candles, barley and coal,",
                         "and opens each day but Sunday, when the town goes out to the",
