@@ -95,4 +95,7 @@ TEST(EdgeMarks, CloseWhatTheyOpen) {
   };
   EXPECT_EQ(sentence(u"'This", u"things.'"), "'This is not the way to do such things.' ");
   EXPECT_EQ(sentence(u"'This", u"things."), "This is not the way to do such things. ");
+  // But for those that look like the page's apostrophes.
+  EXPECT_EQ(cleaned({u"'Tis", u"not", u"the", u"way", u"to", u"do", u"such", u"things", u"l'on", u"d'un", u"qu'il"}),
+            "'Tis not the way to do such things l'on d'un qu'il ");
 }

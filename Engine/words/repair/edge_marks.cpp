@@ -169,6 +169,13 @@ bool may_be_hyphen(const WORD_ENTRY& entry) {
   return 3 * box.width() >= x_height && 20 * (clump.baseline - box.y0) >= 9 * x_height;
 }
 
+// As those inside the page's words do, if there are some. `usual`: their size.
+bool looks_like_apostrophe(const WORD_ENTRY& entry, f32 usual) {
+  constexpr f32 LEAST = 0.7f, MOST = 1.5f;
+  const f32 size = size_of(entry);
+  return size >= LEAST * usual && size <= MOST * usual && !hangs_low(entry);
+}
+
 // Whether a quotation that begins with the word comes to its end. One that the block cuts short may.
 bool is_closed(const CHOSEN_WORD& word) {
   constexpr std::size_t LONGEST = 40, SHORTEST = 8;  // words
@@ -183,13 +190,15 @@ bool is_closed(const CHOSEN_WORD& word) {
   return end < word.at + SHORTEST;
 }
 
-// Whether the mark is none of this word's, by its place and size. `stop`: the length of the page's full stops.
-bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 stop) {
+// Whether the mark is none of this word's, by its place and size. `apostrophe`: the size of the page's, `stop`: the
+// length of its full stops.
+bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 apostrophe, f32 stop) {
   constexpr f32 SMALL = 0.75f;
   const std::vector<WORD_ENTRY>& entries = word.reading.entries;
   const auto code = [&entries](std::size_t i) { return i < entries.size() ? code_of(entries[i]) : u16{0}; };
   const u16 own = code(at), next = code(at + 1), before = at > 0 ? code(at - 1) : u16{0};
-  if (at == 0 && is_apostrophe(own)) return ChrUIsAlpha(next) && !is_closed(word);
+  if (at == 0 && is_apostrophe(own))
+    return ChrUIsAlpha(next) && !looks_like_apostrophe(entries[at], apostrophe) && !is_closed(word);
   if (own == '-' && at == 0) return ChrUIsAlpha(next) && !may_be_hyphen(entries[at]);
   if (own != '.' && !parts_sentence(own)) return false;
   // A word that goes on in the next line ends with its hyphen.
@@ -210,7 +219,7 @@ void drop_stray_edge_marks(std::span<POLY_REGN* const> regions) {
   for_chosen_words(regions, [usual, stop](const CHOSEN_WORD& word) {
     WORD_CHOICE& reading = word.reading;
     for (std::size_t i = 0; i < reading.entries.size() && reading.entries.size() > 1; ++i)
-      if (is_stray_mark(word, i, stop)) read_letter_as(reading, i, CODE_NULL);
+      if (is_stray_mark(word, i, usual, stop)) read_letter_as(reading, i, CODE_NULL);
     if (reading.entries.size() < 3) return;
     const std::size_t last = reading.entries.size() - 1;
     const auto is_stray = [&](std::size_t mark, std::size_t beside) {
