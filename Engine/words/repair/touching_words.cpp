@@ -27,6 +27,7 @@
 #include "Engine/words/search/trigram_table.h"
 #include "host/base/steady_math.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "host/text/letter_shapes.h"
 #include "host/text/pcc.h"
 
@@ -189,7 +190,7 @@ struct FOUND_WORD {
 // to which lead others matter. The search takes its ways from `ways_left`.
 template <class GAP_FOR>
 std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFSM_FACTORY& dictionary, f32 most,
-                                    std::size_t& ways_left, GAP_FOR&& gap_for) {
+                                    f32 cost_of_accent, std::size_t& ways_left, GAP_FOR&& gap_for) {
   const std::size_t limit = std::min(WORD_WAYS, ways_left);
   dictionary.trim();
   struct WAY {
@@ -248,7 +249,9 @@ std::optional<FOUND_WORD> find_word(PIECES& pieces, const CODE_TEXTS& texts, PFS
     const auto& [to, border_cost, least_rest] = next[static_cast<std::size_t>(turn)];
     const f32 cost = way.cost + border_cost, rest = pieces.rest(to);
     for (const PIECES::READING& reading : pieces.read(way.place, to)) {
-      const f32 sum = cost + reading.cost;
+      const bool has_accent =
+          std::ranges::any_of(texts[reading.code], [](u16 c) { return letter_without_marks(c) != c; });
+      const f32 sum = cost + reading.cost + (has_accent ? cost_of_accent : 0);
       if (sum + rest > most || !may_stand_in_words(texts[reading.code])) continue;
       PFSM_HANDLE machine(way.machine);
       for (const char16_t c : texts[reading.code]) machine = PFSM_HANDLE(machine.advance(c));
@@ -327,7 +330,9 @@ class WORD_READER {
 
   template <class GAP_FOR>
   std::optional<FOUND_WORD> find(GAP_FOR&& gap_for) {
-    return find_word(*pieces_, texts_, dictionary_, most_cost(), ways_left_, gap_for);
+    // The arm of an "f" looks like an accent above the letter that touches it.
+    const f32 of_accent = language_row(region_.language).has(LANGUAGE::PLAIN_LISTS) ? CLEAR : 0;
+    return find_word(*pieces_, texts_, dictionary_, most_cost(), of_accent, ways_left_, gap_for);
   }
 
   // The letters between the marks on both sides.
