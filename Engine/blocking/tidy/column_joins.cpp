@@ -178,16 +178,28 @@ class TableColumns {
   }
 
   // Numbers on the left of a list, and prices on its right: each stands level with what it belongs to. Notes in a
-  // margin have lines of their own, and what stands beside a list is no part of it. The list itself may have short
-  // lines, too.
+  // margin have lines of their own, and what stands beside a list is no part of it, but where most rows have an entry
+  // and no more than two blanks part them. The list itself may have short lines, too.
   bool are_entries(const std::vector<i32>& texts) const {
-    const auto stand_beside = [this](i32 upper, i32 lower) {
-      return blocks_.rows(upper).back().box.y1 > middle_of(blocks_.rows(lower).front().box).y;
+    std::size_t rows_of_lists = 0, rows_of_entries = 0;
+    const auto two_blanks = [](const TEXT_ROW& row) {
+      return std::max(6 * row.capitals / 5, 3 * typed_pitch(row.clumps));
+    };
+    const auto stand_beside = [&](i32 upper, i32 lower) {
+      const I2BOX &a = blocks_.region(upper)->box, &b = blocks_.region(lower)->box;
+      const i32 gap = std::max(a.x0, b.x0) - std::min(a.x1, b.x1);
+      const TEXT_ROW& longest = std::ranges::max(blocks_.rows(upper), {}, &TEXT_ROW::letters);
+      const bool are_parts = rows_of_lists <= 2 * rows_of_entries && gap <= two_blanks(longest);
+      return !are_parts && blocks_.rows(upper).back().box.y1 > middle_of(blocks_.rows(lower).front().box).y;
     };
     for (const i32 longest : {LONGEST_ENTRY, LONGEST_ENTRY / 2}) {
       std::vector<i32> lists;
-      for (const i32 i : texts)
-        if (!has_entries(i, longest) || !belongs_to_rows(i, texts)) lists.push_back(i);
+      rows_of_lists = rows_of_entries = 0;
+      for (const i32 i : texts) {
+        const bool is_list = !has_entries(i, longest) || !belongs_to_rows(i, texts);
+        if (is_list) lists.push_back(i);
+        (is_list ? rows_of_lists : rows_of_entries) += blocks_.rows(i).size();
+      }
       std::ranges::stable_sort(lists, {}, [this](i32 i) { return blocks_.region(i)->box.y0; });
       if (!lists.empty()) return std::ranges::adjacent_find(lists, stand_beside) == lists.end();
     }
