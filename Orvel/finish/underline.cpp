@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "Orvel/finish/leaders.h"
+#include "Orvel/finish/typed_rows.h"
 #include "host/base/log.h"
 #include "host/image/debug_window.h"
 #include "thresholds/zone_thresholds.h"
@@ -286,6 +287,7 @@ void FindLeaders(CPage& page, const PIXELS& image, const POLY_LIST* outline_tree
   ZENK_LOG(LOG_JOB, 6, "Find leaders...");
   find_rule_leaders(page, rules);
   merge_text_leaders(page);
+  put_typed_rows(page, rules);
   ZENK_LOG(LOG_JOB, 6, "All leaders found.");
   show_leader_view("Final leaders and underlines", page, image, rules);
 }

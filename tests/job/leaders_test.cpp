@@ -54,6 +54,19 @@ TEST(Leaders, LeadFromHeadingsToPageNumbers) {
   }
 }
 
+TEST(Leaders, OfTypewritingAreLinesOfTheirOwn) {
+  drawn::Page page;
+  const auto type = [&page](const std::string& text, f64 x, f64 y) {
+    const drawn::Font typewriter{.family = "Liberation Mono", .size = 12};
+    page.add(drawn::Text{.paragraphs = {{.text = text, .font = typewriter, .align = drawn::Align::left}},
+                         .columns = {{x, y, 450, 16}}});
+  };
+  type("The harbour was closed for all ships that day", 60, 60);
+  type("- - - - - - - -", 150, 90);
+  type("and nobody in the old town knew the reason why", 60, 120);
+  EXPECT_NE(read(page).find("that day\n- - - - - - - -\n"), std::string::npos) << read(page);
+}
+
 TEST(Leaders, AreLinesBehindLabelsButNoRulesBelowWords) {
   drawn::Page page;
   add_line(page, "Name", 60, 60);
