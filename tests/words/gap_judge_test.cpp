@@ -59,7 +59,7 @@ class GapJudge : public testing::Test {
 
   // What becomes of the gap before a letter. `gaps`: in pixels, before each letter.
   static CHANGE judge(std::u16string_view word, const std::vector<int>& gaps, std::size_t at) {
-    constexpr int LETTER = 16, STOP = 6;
+    constexpr int LETTER = 16, NARROW = 6;
     LATTICE letters(word);
     LINE_REC line;
     WORD_REC record;
@@ -74,9 +74,10 @@ class GapJudge : public testing::Test {
       LETTER_REC& letter = *clump.letters.front();
       x += gaps[i];
       letter.box.x0 = static_cast<i16>(x);
-      x += word[i] == u'.' ? STOP : LETTER;
+      x += word[i] == u'.' || word[i] == u'l' ? NARROW : LETTER;
       letter.box.x1 = static_cast<i16>(x);
       clump.box = letter.box;
+      clump.baseline = 40, clump.x_line = 20;
       if (word[i] == u'f') add_arm(clump, ink);
       text.push_back({&letter, letter.chosen, &alternative, 0, static_cast<int>(i)});
     }
@@ -109,4 +110,10 @@ TEST_F(GapJudge, KnowsTheSpaceBehindADashByItsFont) {
 TEST_F(GapJudge, KeepsFileNamesWhole) {
   EXPECT_EQ(judge(u"mf.cnf", {0, 8, 13, 13, 8, 8}, 3), CHANGE::NONE);
   EXPECT_NE(judge(u"mf.cnf", {0, 2, 2, 13, 2, 2}, 3), CHANGE::NONE);
+}
+
+// A "1" that was read as an "l" leaves room before the next figure.
+TEST_F(GapJudge, TellsTheEndOfAWordFromAFigure) {
+  EXPECT_NE(judge(u"Hall7", {0, 2, 2, 2, 13}, 4), CHANGE::NONE);
+  EXPECT_EQ(judge(u"3ll7", {0, 2, 8, 10}, 3), CHANGE::NONE);
 }

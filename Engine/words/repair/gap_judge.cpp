@@ -162,7 +162,7 @@ std::optional<GAP_JUDGE::GAP> GAP_JUDGE::measure(std::size_t i, f32 letter_gap) 
   if (!score) return std::nullopt;
   GAP gap{.score = *score};
   gap.width = gap_between(left, right) + (language_group_mask() & LANG_GROUP_CYRILLIC ? 0 : score->pair_gap) -
-              room_beside_one(left, right, true) - room_beside_one(right, left, false);
+              room_beside_one(i - 1, true) - room_beside_one(i, false);
   gap.expected = gap_expected(left, right, gap.width);
   const auto z = [&](f64 width) {
     return Z_SCORES{(width - score->letter_mean) / std::max(score->letter_spread, 0.1f),
@@ -312,11 +312,24 @@ bool GAP_JUDGE::is_behind_note_number(std::size_t i) const {
   return false;
 }
 
+// Whether a stroke that may be a "1" ends the word before a number, as in "Hall 7", or begins the one behind it.
+bool GAP_JUDGE::is_in_word(std::size_t stroke, bool ends_word) const {
+  while (ends_word ? stroke > 0 : stroke + 1 < text_.size()) {
+    const TEXT_LETTER& later = text_[ends_word ? stroke : stroke + 1];
+    if (later.space || later.starts_line) return false;
+    stroke += ends_word ? -1 : 1;
+    if (const u16 code = text_[stroke].code(); !is_one_of(code, u"IlO")) return ChrUIsAlpha(code);
+  }
+  return false;
+}
+
 // A "1" stands in a cell as wide as that of other figures, and leaves room there behind it, or before it.
-f64 GAP_JUDGE::room_beside_one(const TEXT_LETTER& one, const TEXT_LETTER& beside, bool behind) const {
+f64 GAP_JUDGE::room_beside_one(std::size_t i, bool behind) const {
   constexpr f64 PITCH = 1.1;       // x-heights, where the font has shown no figures
   constexpr f64 USUAL_ROOM = 0.1;  // beside any figure, in parts of the pitch
-  const bool is_one = one.code() == '1' || (is_one_of(one.code(), u"Il") && ChrUIsDigit(beside.code()));
+  const TEXT_LETTER &one = text_[i], &beside = text_[behind ? i + 1 : i - 1];
+  const bool is_one =
+      one.code() == '1' || (is_one_of(one.code(), u"Il") && ChrUIsDigit(beside.code()) && !is_in_word(i, behind));
   if (!is_one) return 0;
   const CLUMP& clump = *one.letter->first_clump;
   f64 pitch = digit_pitch(one);

@@ -63,7 +63,8 @@ class GAP_JUDGE {
   bool is_at_quote(std::size_t i) const;
   bool is_behind_note_number(std::size_t i) const;
   f64 gap_expected(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 gap) const;
-  f64 room_beside_one(const TEXT_LETTER& one, const TEXT_LETTER& beside, bool behind) const;
+  bool is_in_word(std::size_t stroke, bool ends_word) const;
+  f64 room_beside_one(std::size_t i, bool behind) const;
   f64 digit_pitch(const TEXT_LETTER& one) const;
   f64 step_limit(const TEXT_LETTER& one, f64 pitch) const;
   bool are_digits(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 pitch) const;
