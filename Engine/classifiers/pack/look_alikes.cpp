@@ -18,6 +18,7 @@ namespace {
 
 constexpr i32 DOUBTFUL = right_in(0.5);  // the letter may be either
 constexpr i32 BETTER_THAN_l = -200000;   // a capital stroke, between capitals
+constexpr i32 CLEARLY = 5000;            // more like the one than like the other
 
 constexpr std::u16string_view ROUND = u"0OoОоΟο", STROKES = u"1IlІΙ";  // each begins with its digit
 
@@ -98,8 +99,14 @@ void settle_look_alikes(const LangPack& pack, READING_LIST& readings) {
     while (end < places.size() && places[end].is_open()) ++end;
     const PLACE before = i > 0 ? places[i - 1] : PLACE{}, after = end < places.size() ? places[end] : PLACE{};
     const bool has_digit = before.is_digit() || after.is_digit();
+    // "C1" and "10KG": at either end of a word they may be digits beside letters, where they look like these.
+    i32 for_digits = 0;
+    for (std::size_t k = i; k < end; ++k)
+      for_digits += 10 * (places[k].as_digit->confidence - places[k].as_letter->confidence);
+    const bool stand_between = before.code && after.code;
+    const bool are_digits = has_digit || (!stand_between && for_digits > CLEARLY);
     for (; i < end; ++i)
-      if (before.code || after.code) read_as(i, has_digit ? places[i].as_digit : places[i].as_letter);
+      if (before.code || after.code) read_as(i, are_digits ? places[i].as_digit : places[i].as_letter);
   }
 
   const auto count = [&](bool (*is)(u16)) {
