@@ -85,13 +85,14 @@ CellMap take_host_marks(CPage& page, const PIXELS& pixels) {
 }
 
 // The photographs of a scan, of which ink and paper show nothing but scraps.
-CellMap photographs_in(const LocateOrvelCtx& context) {
+CellMap photographs_in(LocateOrvelCtx& context) {
   const CImage* const image = context.page.GetImage(IMAGE_PREPROCESSED);
   const I2BOX bounds(0, 0, context.pixels.x_size(), context.pixels.y_size());
   if (!image || image->bpp == 1 || image->bounds() != to_rect(bounds) || context.page.GetImage(IMAGE_PDF_INPUT))
     return {};
   CellMap map;
-  for (const tagRECT& area : find_photographs(*image)) {
+  context.photographs = find_photographs(*image);
+  for (const tagRECT& area : context.photographs) {
     if (map.empty()) map = CellMap(bounds);
     mark_picture(map, area);
   }

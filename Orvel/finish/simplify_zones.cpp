@@ -9,6 +9,8 @@
 #include "Engine/pcon/rectangles/graphic_rects.h"
 #include "Engine/pcon/rectangles/rectangle_sets.h"
 #include "Orvel/display/display.h"
+#include "Orvel/finish/whole_pictures.h"
+#include "Orvel/records/page_context.h"
 #include "host/base/log.h"
 #include "host/base/threshold.h"
 #include "thresholds/zone_thresholds.h"
@@ -27,16 +29,12 @@ bool is_free_picture(const CZone& zone) {
 }
 
 // Whether pictures cover so much of the page that it is one, with a few other things on it.
-bool is_all_picture(const CPage& page, const tagSIZE& size) {
+bool is_all_picture(const CPage& page, const std::vector<std::vector<tagRECT>>& pictures, const tagSIZE& size) {
   constexpr int FEW_OTHERS = 19;
   i64 covered = 0;
   std::optional<tagRECT> all;
-  for (int i = 0; i < page.OCRZoneCount(); ++i) {
-    const CZone& zone = page.OCRZone(i);
-    if (!is_free_picture(zone)) continue;
-    for (const tagRECT& rect : zone.rects) covered += zone_area(rect);
-    all = all ? united(*all, zone.rect) : zone.rect;
-  }
+  for (const std::vector<tagRECT>& picture : pictures)
+    for (const tagRECT& rect : picture) covered += zone_area(rect), all = all ? united(*all, rect) : rect;
   if (!all || 100 * covered <= 77 * i64{size.cx} * size.cy) return false;
   int others = 0;
   for (int i = 0; i < page.OCRZoneCount(); ++i) others += intersection(page.OCRZone(i).rect, *all).is_empty();
@@ -54,13 +52,6 @@ void add_frame_sides(const CPage& page, const tagRECT& whole, std::vector<tagREC
                                 {r.left, r.bottom - half(3), r.right, r.bottom + half(3)}})
       if (const tagRECT on_page = intersection(side, whole); !on_page.is_empty()) obstacles.push_back(on_page);
   }
-}
-
-// A rectangle that goes on where the one before ends gets its top.
-std::vector<tagRECT> unchained(std::vector<tagRECT> rects) {
-  for (std::size_t i = 1; i < rects.size(); ++i)
-    if (rects[i].top == CONTINUES) rects[i].top = rects[i - 1].bottom;
-  return rects;
 }
 
 std::vector<tagRECT> clear_of_obstacles(std::vector<tagRECT> pictures, const std::vector<tagRECT>& obstacles,
@@ -246,24 +237,34 @@ void SimplifyZones(CPage& page, const PIXELS&) {
   const tagSIZE size = page.GetImgSize(image);
   const tagRECT whole{0, 0, size.cx, size.cy};
 
-  std::vector<tagRECT> pictures, obstacles;
-  const bool is_picture = is_all_picture(page, size);
-  if (is_picture) pictures.push_back(whole);
+  std::vector<std::vector<tagRECT>> pictures;
+  std::vector<tagRECT> obstacles;
   std::vector<int> replaced;
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
-    const bool is_free = is_free_picture(zone);
-    if (is_free) replaced.push_back(i);
-    if (is_free && is_picture) continue;
-    std::vector<tagRECT>& list = is_free ? pictures : obstacles;
-    list.insert(list.end(), zone.rects.begin(), zone.rects.end());
+    if (is_free_picture(zone))
+      replaced.push_back(i), pictures.push_back(zone.rects);
+    else
+      obstacles.insert(obstacles.end(), zone.rects.begin(), zone.rects.end());
   }
   if (!replaced.empty()) {
     add_frame_sides(page, whole, obstacles);
     const bool textual_pdf = page.isTextualPdf();
-    const std::vector<std::vector<tagRECT>> simple = simplify_graphic_rects(
-        clear_of_obstacles(std::move(pictures), obstacles, dpi, textual_pdf), obstacles, {size, dpi, textual_pdf});
-    replace_pictures(page, simple, std::move(replaced));
+    const CImage* const ink = page.GetImage(image);
+    if (!textual_pdf && ink && ink->bpp == 1) {
+      std::span<const tagRECT> photographs;
+      if (page.engine_ctx) photographs = page.engine_ctx->photographs;
+      pictures = whole_pictures(*ink, {pictures, photographs, obstacles});
+    }
+    const bool is_picture = is_all_picture(page, pictures, size);
+    if (textual_pdf || is_picture) {
+      std::vector<tagRECT> areas;
+      for (const std::vector<tagRECT>& picture : pictures) areas.insert(areas.end(), picture.begin(), picture.end());
+      if (is_picture) areas.assign(1, whole);
+      pictures = simplify_graphic_rects(clear_of_obstacles(std::move(areas), obstacles, dpi, textual_pdf), obstacles,
+                                        {size, dpi, textual_pdf});
+    }
+    replace_pictures(page, pictures, std::move(replaced));
   }
   box_turned_pictures(page);
   trim_hairline_zone_rects(page);

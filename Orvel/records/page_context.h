@@ -33,9 +33,10 @@ struct LocateOrvelCtx {
   i32 progress_base = 0;  // percent that the host has done before
 
   // The page image as the engine sees it, until ReleaseCtxImage.
-  CImage view_image;  // a copy: steps erase in it
-  PIXELS pixels;      // on view_image
-  CellMap cell_map;   // the host's own pictures, until page parse takes the map
+  CImage view_image;                 // a copy: steps erase in it
+  PIXELS pixels;                     // on view_image
+  CellMap cell_map;                  // the host's own pictures, until page parse takes the map
+  std::vector<tagRECT> photographs;  // that the greys of the scan show
 
   POLY_LIST outline_tree;
   POLY_LIST colour_tree;  // of the colour parse

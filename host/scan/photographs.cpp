@@ -83,25 +83,61 @@ bool has_sharp_edge(const CImage& cells, const tagRECT& area, i32 paper) {
   return 2 * sharp > all;
 }
 
-// The boxes of connected cells that paper shows in none of, but for few.
+// How many cells of a map are set in its rows, or columns.
+template <bool ROWS>
+std::vector<i32> set_cells(PIX* map, const tagRECT& area) {
+  std::vector<i32> counts(static_cast<std::size_t>(ROWS ? area.height() : area.width()));
+  for (i32 y = area.top; y < area.bottom; ++y)
+    for (i32 x = area.left; x < area.right; ++x) {
+      l_uint32 is_set = 0;
+      pixGetPixel(map, x, y, &is_set);
+      counts[static_cast<std::size_t>(ROWS ? y - area.top : x - area.left)] += static_cast<i32>(is_set);
+    }
+  return counts;
+}
+
+// The parts of an area between bands of paper that run from side to side. Photographs may stand close together.
+template <bool ROWS>
+std::vector<tagRECT> parted(PIX* covered, const tagRECT& area) {
+  constexpr i32 MOST_COVERED = 5;  // percent
+  const std::vector<i32> counts = set_cells<ROWS>(covered, area);
+  const i32 length = static_cast<i32>(counts.size()), across = ROWS ? area.width() : area.height();
+  std::vector<tagRECT> parts;
+  for (i32 i = 0, first = -1; i <= length; ++i) {
+    const bool is_paper = i == length || 100 * counts[static_cast<std::size_t>(i)] <= MOST_COVERED * across;
+    if (!is_paper && first < 0) first = i;
+    if (!is_paper || first < 0) continue;
+    tagRECT part = area;
+    (ROWS ? part.top : part.left) = (ROWS ? area.top : area.left) + first;
+    (ROWS ? part.bottom : part.right) = (ROWS ? area.top : area.left) + i;
+    parts.push_back(part);
+    first = -1;
+  }
+  return parts;
+}
+
+// The boxes of areas that paper shows in at few places.
 std::vector<tagRECT> covered_areas(const CImage& cells, i32 paper) {
-  constexpr i32 DARKER = 7, LEAST_COVERED = 40;  // percent
+  constexpr i32 DARKER = 7, LEAST_COVERED = 75;  // percent
   constexpr i32 STROKE = 3, GAP = 5;             // cells
   CImage covered;
   if (!cut_grey(cells, paper * (100 - DARKER) / 100, covered)) throw std::bad_alloc();
   const PixPtr solid = checked(pixOpenBrick(nullptr, to_pix(covered).get(), STROKE, STROKE));
-  PIXA* pieces = nullptr;
-  BOXA* boxes = pixConnComp(checked(pixCloseSafeBrick(nullptr, solid.get(), GAP, GAP)).get(), &pieces, 4);
+  BOXA* boxes = pixConnComp(checked(pixCloseSafeBrick(nullptr, solid.get(), GAP, GAP)).get(), nullptr, 4);
   if (!boxes) throw std::bad_alloc();
   std::vector<tagRECT> areas;
   for (i32 i = 0; i < boxaGetCount(boxes); ++i) {
-    i32 x = 0, y = 0, width = 0, height = 0, count = 0;
+    i32 x = 0, y = 0, width = 0, height = 0;
     boxaGetBoxGeometry(boxes, i, &x, &y, &width, &height);
-    pixCountPixels(PixPtr(pixaGetPix(pieces, i, L_CLONE)).get(), &count, nullptr);
-    if (100 * count >= LEAST_COVERED * width * height) areas.push_back({x, y, x + width, y + height});
+    for (const tagRECT& band : parted<true>(solid.get(), {x, y, x + width, y + height}))
+      for (const tagRECT& part : parted<false>(solid.get(), band))
+        for (const tagRECT& area : parted<true>(solid.get(), part)) {
+          const std::vector<i32> rows = set_cells<true>(solid.get(), area);
+          const i32 count = std::accumulate(rows.begin(), rows.end(), 0);
+          if (100 * count >= LEAST_COVERED * area.width() * area.height()) areas.push_back(area);
+        }
   }
   boxaDestroy(&boxes);
-  pixaDestroy(&pieces);
   return areas;
 }
 

@@ -9,6 +9,7 @@
 #include "drawn/drawn_page.h"
 #include "drawn/sample_text.h"
 #include "host/loading/page_load.h"
+#include "host/scan/photographs.h"
 
 namespace zenk {
 namespace {
@@ -39,6 +40,11 @@ TEST(Photographs, AreOnePictureEach) {
   const tagRECT hills{inch, 4 * inch, 6 * inch, 7 * inch}, tint{0, 15 * inch / 2, grey.width, grey.height};
   const auto hill = [inch](i32 x, i32 y) { return 130 + 70 * std::sin(5.0 * x / inch) * std::cos(3.0 * y / inch); };
   paint(grey, hills, [&](i32 x, i32 y) { return static_cast<i32>(hill(x, y)); });
+  const tagRECT below{inch, 57 * inch / 8, 6 * inch, 10 * inch};
+  CImage two = grey;
+  paint(two, below, [&](i32 x, i32 y) { return static_cast<i32>(hill(y, x)); });
+  EXPECT_EQ(find_photographs(two).size(), 2u);  // an eighth of an inch lies between them
+
   paint(grey, tint, [](i32, i32) { return 180; });
   std::unique_ptr<CPage> loaded;
   ASSERT_EQ(LoadPage(grey, {}, loaded), ERR_OK);

@@ -76,6 +76,21 @@ TEST_F(ZoneCleanup, LabelsOnTheirSideAreFewRectangles) {
   EXPECT_EQ(page.OCRZone(beside_text).rects, (std::vector<tagRECT>{others[0], others[1], {600, 240, 650, 350}}));
 }
 
+TEST_F(ZoneCleanup, PicturesOfOneAreaArePartedWhereTextStandsAmongThem) {
+  CImage& ink = *page.GetImage(IMAGE_OCR);
+  const tagRECT logo{200, 200, 800, 696}, drawing{1200, 200, 1800, 696}, its_other_half{1200, 720, 1800, 1200};
+  for (const tagRECT& r : {logo, drawing, its_other_half})
+    for (i32 y = r.top; y < r.bottom; ++y) std::fill(ink.row(y) + r.left / 8, ink.row(y) + r.right / 8, u8{0xff});
+  add_zone({{100, 100, 1900, 800}, {100, 800, 150, 2900}, {900, 800, 1900, 2900}}, WT_GRAPHIC);
+  const int caption = add_zone({{200, 800, 850, 850}});
+  SimplifyZones(page, PIXELS(ink));
+  std::vector<std::vector<tagRECT>> pictures;
+  for (int i = 0; i < page.OCRZoneCount(); ++i)
+    if (i != caption) pictures.push_back(page.OCRZone(i).rects);
+  std::ranges::sort(pictures, {}, [](const auto& picture) { return picture[0].left; });
+  EXPECT_EQ(pictures, (std::vector<std::vector<tagRECT>>{{logo}, {united(drawing, its_other_half)}}));
+}
+
 TEST_F(ZoneCleanup, RulesEndAtPicturesAndFramesOfPicturesGo) {
   add_zone({{500, 500, 1000, 1000}}, WT_GRAPHIC);
   page.InsertLine(-1, {.x1 = 100, .y1 = 700, .x2 = 2000, .y2 = 700, .width = 4, .flags = RLINE_HORIZONTAL});

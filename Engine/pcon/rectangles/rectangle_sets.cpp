@@ -198,6 +198,12 @@ std::vector<tagRECT> rect_list_tidy(std::span<const tagRECT> rects, const RECT_L
   return chained(std::move(left), false);
 }
 
+std::vector<tagRECT> unchained(std::vector<tagRECT> rects) {
+  for (std::size_t i = 1; i < rects.size(); ++i)
+    if (rects[i].top == CONTINUES) rects[i].top = rects[i - 1].bottom;
+  return rects;
+}
+
 bool zone_flag_bit0(const CZone& zone) { return zone.flags16 & 1; }
 
 }  // namespace zenk

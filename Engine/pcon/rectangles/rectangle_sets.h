@@ -38,6 +38,9 @@ struct RECT_LIMITS {
 // Joins what stacks up evenly, drops narrow rectangles, and trims flat ones to what they touch. Chained sets, both.
 std::vector<tagRECT> rect_list_tidy(std::span<const tagRECT> rects, const RECT_LIMITS& limits);
 
+// A chained set with the real top of each.
+std::vector<tagRECT> unchained(std::vector<tagRECT> rects);
+
 bool zone_flag_bit0(const CZone& zone);
 
 }  // namespace zenk
