@@ -10,6 +10,7 @@
 #include "Engine/blocking/baselines/sublines.h"
 #include "Engine/blocking/records/blocking_check.h"
 #include "Engine/blocking/records/region_blocking.h"
+#include "Engine/blocking/tidy/address_cards.h"
 #include "Engine/blocking/tidy/column_joins.h"
 #include "Engine/blocking/tidy/columns/column_estimate.h"
 #include "Engine/blocking/tidy/columns/text_gutters.h"
@@ -55,6 +56,7 @@ class Tidying {
     join_dashed_number(texts_, dpi_, pass_.one_line_regions);
     REGION_LIST entries = take_entries();
     take_index(entries);
+    take_addresses(entries);
     if (!job_.keep_table_text) split_above_rows(texts_, pass_);
     rows_ = job_.keep_table_text ? rows_of_texts(texts_) : join_table_rows();
     remove_stray_marks(job_, texts_, rows_);  // a speck between two columns would pass for what reaches over both
@@ -165,6 +167,15 @@ class Tidying {
           entries.push_back(upper = text);
         }
       }
+    }
+  }
+
+  void take_addresses(REGION_LIST& entries) {
+    if (pass_.one_line_regions || job_.keep_table_text) return;
+    for (const REGION_LIST& card : find_address_cards(texts_)) {
+      for (std::size_t i = 1; i < card.size(); ++i) merge_regions(*card[0], *card[i], texts_, pass_.one_line_regions);
+      std::erase(texts_, card[0]);
+      entries.push_back(card[0]);
     }
   }
 

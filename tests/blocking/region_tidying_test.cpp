@@ -138,6 +138,30 @@ TEST(RegionTidying, JoinsAnswersBelowAnIntroduction) {
   }
 }
 
+// A sheet of labels. Some addresses have a line less than their neighbours, and the rows of a table have none.
+TEST(RegionTidying, KeepsAddressesApart) {
+  const struct {
+    int rows_of_second;
+    bool are_apart;
+  } cases[] = {{3, true}, {4, false}};
+  for (const auto& [rows_of_second, are_apart] : cases) {
+    drawn::Page page;
+    for (int i = 0; i < 8; ++i) {
+      std::vector<drawn::Paragraph> address;
+      for (const char* line : {"Dr Anna Walker", "13 Manor Close", "Bedford", "LS10 2GH"})
+        address.push_back({.text = line, .align = drawn::Align::left});
+      if (i == 1 || i == 4) address.resize(static_cast<std::size_t>(rows_of_second));
+      page.add(drawn::Text{.paragraphs = address,
+                           .columns = {{(20 + i % 2 * 80) * mm, (20 + i / 2 * 35) * mm, 70 * mm, 30 * mm}}});
+    }
+    const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+    const ReadPage read(drawing.bw);
+    const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, read);
+    ASSERT_EQ(regions.size(), 8u);
+    for (int i = 0; i < 8; i += 2) EXPECT_EQ(regions[i] != regions[i + 1], are_apart) << rows_of_second << ' ' << i;
+  }
+}
+
 // Two columns below one heading, whose first lines are followed by a larger one: these are the ends of paragraphs, and
 // neither goes on in the other.
 TEST(RegionTidying, KeepsTheTopsOfColumnsApart) {
