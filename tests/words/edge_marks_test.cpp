@@ -98,4 +98,7 @@ TEST(EdgeMarks, CloseWhatTheyOpen) {
   // But for those that look like the page's apostrophes.
   EXPECT_EQ(cleaned({u"'Tis", u"not", u"the", u"way", u"to", u"do", u"such", u"things", u"l'on", u"d'un", u"qu'il"}),
             "'Tis not the way to do such things l'on d'un qu'il ");
+  // Few words have an apostrophe: the page's other quotes tell.
+  EXPECT_EQ(cleaned({u"'No'", u"'No'", u"'No'", u"'This", u"is", u"not", u"the", u"way", u"to", u"do", u"such"}),
+            "'No' 'No' 'No' 'This is not the way to do such ");
 }

@@ -44,17 +44,21 @@ f32 middle_of(std::vector<f32> sizes, std::size_t enough) {
   return *middle;
 }
 
-// The usual size of those inside words.
+// The usual size of those inside words. Where there are few, that of all beside words: single quotes look the same.
 f32 usual_apostrophe(std::span<POLY_REGN* const> regions) {
-  constexpr std::size_t ENOUGH = 3;
-  std::vector<f32> sizes;
-  for_chosen_words(regions, [&sizes](const CHOSEN_WORD& word) {
+  constexpr std::size_t ENOUGH = 3, ENOUGH_QUOTES = 6;
+  std::vector<f32> inside, all;
+  for_chosen_words(regions, [&inside, &all](const CHOSEN_WORD& word) {
     const std::vector<WORD_ENTRY>& entries = word.reading.entries;
-    for (std::size_t i = 1; i + 1 < entries.size(); ++i)
-      if (is_apostrophe(entries[i]) && says_letter(entries[i - 1]) && says_letter(entries[i + 1]))
-        sizes.push_back(size_of(entries[i]));
+    for (std::size_t i = 0; i < entries.size() && entries.size() > 1; ++i) {
+      if (!is_apostrophe(entries[i])) continue;
+      all.push_back(size_of(entries[i]));
+      if (i > 0 && i + 1 < entries.size() && says_letter(entries[i - 1]) && says_letter(entries[i + 1]))
+        inside.push_back(all.back());
+    }
   });
-  return middle_of(std::move(sizes), ENOUGH);
+  const f32 usual = middle_of(std::move(inside), ENOUGH);
+  return usual > 0 ? usual : middle_of(std::move(all), ENOUGH_QUOTES);
 }
 
 // Its longer side, in x-heights.
