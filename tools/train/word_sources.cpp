@@ -19,10 +19,29 @@ constexpr std::string_view TWO_LETTERS =
     "AD BC CV DC GP HQ IQ IT LA MP NY PR VP ii iv vi ix xi xv xx ";
 
 // Invoices, receipts and letterheads are full of these, and general lists lack them.
-constexpr const char* BUSINESS_WORDS[] = {"AUD", "Bhd",  "CHF",  "EUR", "GBP",  "GST", "GmbH", "IBAN", "LLC", "Pte",
-                                          "Pty", "SGD",  "SKU",  "Sdn", "USD",  "amt", "acct", "attn", "chg", "cont",
-                                          "ctn", "encl", "excl", "ext", "incl", "inv", "kgs",  "lbs",  "mfg", "nett",
-                                          "pax", "pcs",  "pkg",  "pkt", "plc",  "pls", "qty",  "tel"};
+constexpr const char* BUSINESS_WORDS[] = {
+    "AUD",  "Bhd", "CHF", "EUR",  "GBP", "GST",   "GmbH",  "IBAN", "LLC",  "POS",  "Pte",     "Pty",
+    "SGD",  "SKU", "Sdn", "UOM",  "USD", "acct",  "admin", "amt",  "attn", "auth", "barcode", "btl",
+    "cafe", "chg", "chk", "cont", "ctn", "cust",  "desc",  "encl", "excl", "ext",  "gms",     "hotline",
+    "incl", "inv", "kgs", "lbs",  "ltr", "mfg",   "nett",  "pax",  "pcs",  "pkg",  "pkt",     "pkts",
+    "plc",  "pls", "qty", "svc",  "tel", "trans", "trx",   "txn"};
+
+// Receipts in English come from Malaysia, too: its currency, what its addresses are made of, and what is eaten there.
+constexpr const char* MALAYSIAN_WORDS[] = {
+    "Alam",       "Ampang",    "Bahru",    "Bandar",  "Bangi",    "Batu",    "Bukit",         "Bunga",
+    "Cheras",     "Damansara", "Darul",    "Desa",    "Ehsan",    "Impian",  "Indah",         "Industri",
+    "Ipoh",       "Jalan",     "Jaya",     "Jln",     "Johor",    "Kajang",  "Kampung",       "Kedah",
+    "Kedai",      "Kembangan", "Kepong",   "Kinrara", "Klang",    "Kota",    "Kuala",         "Lorong",
+    "Lumpur",     "Maju",      "Melaka",   "Merdeka", "Mewah",    "Muda",    "Nasi",          "Negeri",
+    "Pahang",     "Pandan",    "Pasar",    "Penang",  "Perak",    "Perdana", "Perindustrian", "Permai",
+    "Perniagaan", "Persiaran", "Petaling", "Pinang",  "Puchong",  "Pulau",   "Puteri",        "Putra",
+    "RM",         "Rakyat",    "Rawang",   "Raya",    "Restoran", "Runcit",  "Seksyen",       "Selangor",
+    "Sembilan",   "Semenyih",  "Sentosa",  "Sentral", "Sentul",   "Sepang",  "Serdang",       "Seremban",
+    "Seri",       "Setia",     "Shah",     "Sri",     "Subang",   "Sungai",  "Syarikat",      "Taman",
+    "Utama",      "Wangsa",    "Wilayah",  "ais",     "ayam",     "baki",    "bungkus",       "cukai",
+    "daging",     "goreng",    "ikan",     "jumlah",  "kasih",    "kopi",    "kosong",        "lemak",
+    "makanan",    "mee",       "minuman",  "roti",    "tarik",    "teh",     "telur",         "terima",
+    "tunai"};
 
 // What is written short is met more often than it is counted: in timetables and dictionaries, below pictures, in
 // addresses and dates.
@@ -76,6 +95,7 @@ std::vector<std::string> english_dictionary() {
   }
   for (const char* particle : PARTICLES) words.emplace(particle, '2');
   for (const char* word : BUSINESS_WORDS) words.emplace(word, '1');
+  for (const char* word : MALAYSIAN_WORDS) words.emplace(word, '1');
   for (const char* word : SHORT_FORMS) words[word] = '0';
   std::vector<std::string> lines;
   for (const auto& [word, rarity] : words) lines.push_back(word + '\t' + rarity);
