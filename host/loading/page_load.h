@@ -50,7 +50,7 @@ struct LoadOptions {
 struct PAGE_READING {
   LoadOptions how;                // it was loaded
   i32 top = 0, height = 0;        // the rows of the scan that were read; no height: all of them
-  std::vector<tagRECT> left_out;  // letters of lines that were clear already, in pixels of the page's ink
+  std::vector<tagRECT> left_out;  // letters of words that were clear already, in pixels of the page's ink
 };
 
 struct LoadReport {

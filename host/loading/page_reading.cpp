@@ -10,7 +10,7 @@
 #include "host/base/log.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/loading/better_words.h"
-#include "host/loading/doubtful_lines.h"
+#include "host/loading/doubtful_words.h"
 #include "host/loading/image_files.h"
 #include "host/loading/text_sense.h"
 #include "host/scan/stretched_print.h"
@@ -259,13 +259,13 @@ RECERR read_once_more(const SCAN_SOURCE& source, const PAGE_READING& reading, co
   return code ? code : read(*out);
 }
 
-// Reads the doubtful lines of a grey scan again, with more of its grey as ink and with less, and has all readings vote.
-RECERR read_doubtful_lines(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
+// Reads the doubtful words of a grey scan again, with more of its grey as ink and with less, and has all readings vote.
+RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                            i64 glyphs_before, CPage& page, LoadReport& report) {
   std::vector<SCAN_WORDS> others;
   const i32 likelier = likelier_brightness(page);
   for (const i32 brightness : {likelier, HEAVIER + LIGHTER - likelier}) {
-    CLEAR_LINES clear = find_clear_lines(page, others);
+    CLEAR_WORDS clear = find_clear_words(page, others);
     if (clear.are_all || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
     READING_WAY way = report.way;
     way.brightness = brightness;
@@ -309,7 +309,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
       std::ranges::stable_sort(tried, std::greater(), &TRIED::value);
     }
   }
-  if (is_fair) return read_doubtful_lines(source, options, read, glyphs_before, *page, report);
+  if (is_fair) return read_doubtful_words(source, options, read, glyphs_before, *page, report);
   // All of the page is read in the best way, unless that takes too long.
   std::vector<SCAN_WORDS> others;
   bool is_read_again = false;
@@ -417,7 +417,7 @@ std::string name_of(const PAGE_READING& reading) {
   if (way.brightness != READING_WAY().brightness)
     name += way.brightness < READING_WAY().brightness ? ", more ink" : ", less ink";
   if (way.all_hairlines) name += ", all hairlines";
-  if (!reading.left_out.empty()) name += ", doubtful lines alone";
+  if (!reading.left_out.empty()) name += ", doubtful words alone";
   return reading.height > 0 ? name + ", this part alone" : name;
 }
 

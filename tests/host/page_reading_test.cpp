@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <utility>
 #include <vector>
@@ -67,9 +68,9 @@ TEST_F(PageReading, EndsWithTheFirstReadingThatMakesSense) {
   EXPECT_EQ(read_at, std::vector<i32>{WIDTH});
 }
 
-// The last word of the second line is sure only with another amount of ink. The first line is clear, and is not looked
-// at again.
-TEST_F(PageReading, ReadsDoubtfulLinesOfAFairGreyScanAgain) {
+// The last word of the second line is sure only with another amount of ink. The first line is clear, and so is where
+// the second one begins: neither is looked at again.
+TEST_F(PageReading, ReadsDoubtfulWordsOfAFairGreyScanAgain) {
   constexpr i32 CLEAR_LINE = 200, DOUBTFUL_LINE = 300, LETTERS = 36;
   const auto left_of = [](i32 i) { return 40 + 8 * i; };
   CImage grey;
@@ -80,12 +81,14 @@ TEST_F(PageReading, ReadsDoubtfulLinesOfAFairGreyScanAgain) {
       for (i32 i = 0; i < LETTERS; ++i)
         if (i % 6 > 0) std::fill_n(grey.row(y) + left_of(i), 5, u8{40});
   ASSERT_EQ(grey.Save(file.c_str()), 0);
-  std::vector<std::pair<bool, bool>> have_ink;  // the lines of each page that was read
+  using WORDS = std::array<bool, 3>;  // the last one of the clear line, the first and the last one of the other
+  std::vector<WORDS> have_ink;        // on each page that was read
   std::size_t last_doubtful = 1;
   const PAGE_READER reads = [&](CPage& read) {
     const CImage& ink = *read.GetImage(IMAGE_OCR);
-    have_ink.emplace_back(ink.GetPixel(left_of(2) + 2, CLEAR_LINE + 5),
-                          ink.GetPixel(left_of(2) + 2, DOUBTFUL_LINE + 5));
+    const auto has_ink = [&](i32 letter, i32 line) { return ink.GetPixel(left_of(letter) + 2, line + 5) != 0; };
+    have_ink.push_back(
+        {has_ink(LETTERS - 2, CLEAR_LINE), has_ink(2, DOUBTFUL_LINE), has_ink(LETTERS - 2, DOUBTFUL_LINE)});
     const bool is_unsure = have_ink.size() <= last_doubtful;
     for (const i32 top : {CLEAR_LINE, DOUBTFUL_LINE})
       for (i32 i = 0; i < LETTERS; ++i) {
@@ -101,12 +104,12 @@ TEST_F(PageReading, ReadsDoubtfulLinesOfAFairGreyScanAgain) {
     return ERR_OK;
   };
   EXPECT_EQ(read(reads), ERR_OK);
-  EXPECT_EQ(have_ink, (std::vector<std::pair<bool, bool>>{{true, true}, {false, true}, {false, true}}));
+  EXPECT_EQ(have_ink, (std::vector<WORDS>{{true, true, true}, {false, false, true}, {false, false, true}}));
   EXPECT_EQ(page->GetLetters().Text().find('b'), std::string::npos);
   ASSERT_EQ(report.readings.size(), 3);
   EXPECT_NE(name_of(report.readings[1]), name_of(report.readings[2]));
   ASSERT_EQ(ReadAgain(scan_of_file(file.c_str(), 0), report.readings[1], reads, page), ERR_OK);
-  EXPECT_EQ(have_ink.back(), std::pair(false, true));
+  EXPECT_EQ(have_ink.back(), (WORDS{false, false, true}));
   // What two readings agree on is settled.
   have_ink.clear(), last_doubtful = 2;
   EXPECT_EQ(read(reads), ERR_OK);
