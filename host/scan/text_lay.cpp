@@ -210,7 +210,7 @@ TEXT_LAY::TEXT_LAY(const CImage& bw, f64 dpi) : bw_(bw), width_(bw.width), heigh
 f64 TEXT_LAY::lines_run_down() const {
   i32 across = 0, down = 0;  // letters that stand closer to their neighbour in that direction
   for (std::size_t i = 0; i < letters_.size(); ++i) {
-    if (before_[i] == NONE || above_[i] == NONE) continue;
+    if (before_[i] == NONE || above_[i] == NONE || SMALLEST_LETTER * larger_side(letters_[i]) < dpi_) continue;
     const i32 left = letters_[i].left - letters_[before_[i]].right, up = letters_[i].top - letters_[above_[i]].bottom;
     across += left < up, down += up < left;
   }

@@ -57,5 +57,17 @@ TEST(TextLayTest, LettersOnDarkGroundsCount) {
   EXPECT_EQ(TEXT_LAY(dark, 300).letters(), TEXT_LAY(page, 300).letters());
 }
 
+// The dots of a printed photograph stand closer to what is above them than to what is beside them, on half of all
+// screens.
+TEST(TextLayTest, DotsOfAScreenTellNothingOfTheLines) {
+  CImage page = page_of_boxes(true);
+  for (i32 y = 100; y < 1100; y += 5)
+    for (i32 x = 1300; x < 2300; x += 6) {
+      const tagRECT dot{x, y, x + 3, y + 3}, gap{x, y, x + 6, y + 5};
+      page.ClearRect(&gap), page.SetRect(&dot);
+    }
+  EXPECT_LT(TEXT_LAY(page, 300).lines_run_down(), -5);
+}
+
 }  // namespace
 }  // namespace zenk
