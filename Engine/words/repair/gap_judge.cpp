@@ -328,8 +328,10 @@ f64 GAP_JUDGE::room_beside_one(std::size_t i, bool behind) const {
   constexpr f64 PITCH = 1.1;       // x-heights, where the font has shown no figures
   constexpr f64 USUAL_ROOM = 0.1;  // beside any figure, in parts of the pitch
   const TEXT_LETTER &one = text_[i], &beside = text_[behind ? i + 1 : i - 1];
-  const bool is_one =
-      one.code() == '1' || (is_one_of(one.code(), u"Il") && ChrUIsDigit(beside.code()) && !is_in_word(i, behind));
+  // The number of a note follows its word closely, and stands higher.
+  const bool is_level = 3 * (one.letter->box.y1 - beside.letter->box.y1) < one.letter->box.height();
+  const bool is_one = one.code() == '1' || (is_one_of(one.code(), u"Il") && ChrUIsDigit(beside.code()) &&
+                                            !(is_level && is_in_word(i, behind)));
   if (!is_one) return 0;
   const CLUMP& clump = *one.letter->first_clump;
   f64 pitch = digit_pitch(one);
