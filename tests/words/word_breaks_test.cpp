@@ -106,7 +106,8 @@ std::string typed_words(std::string_view text, const std::vector<f64>& steps) {
 }
 
 // A space behind a letter is a gap of 11 pixels, a "-" one of so many. An "f" is one of italic type.
-std::string printed_words(std::string_view text, i32 gap) {
+// `usual_gap`: as blocking has measured it in the line.
+std::string printed_words(std::string_view text, i32 gap, f64 usual_gap = 0) {
   constexpr i32 WIDTH = 16, LETTER_GAP = 2, SPACE = 11, TAIL = 12;
   LETTERED_LINE printed;
   i32 x = 100 - LETTER_GAP;
@@ -118,6 +119,11 @@ std::string printed_words(std::string_view text, i32 gap) {
     x += LETTER_GAP;
     printed.add(code, {x, 92, x + WIDTH, 120}, code == 'f' ? I2BOX{x - TAIL, 120, x + 2, 128} : I2BOX{});
     x += WIDTH;
+  }
+  if (usual_gap > 0) {
+    auto size = std::make_unique<XheightRecord>();
+    size->kern_mean = usual_gap;
+    blocking_of(printed.line).text_sizes.append_at_end(size.release());
   }
   return printed.words();
 }
@@ -136,6 +142,9 @@ TEST(WordBreaks, BetweenCapitalsThatReachOverEachOther) {
   EXPECT_EQ(printed_words("THE CORSET-AND THE", 5), "THE|CORSET|AND|THE|");
   EXPECT_EQ(printed_words("THE CORSEN-END THE", 5), "THE|CORSENEND|THE|");
 }
+
+// Most gaps in it are spaces.
+TEST(WordBreaks, InASum) { EXPECT_EQ(printed_words("52 x 9 + 41", 0, 11), "52|x|9|+|41|"); }
 
 // Its tail reaches below the word before it.
 TEST(WordBreaks, BeforeAnItalicF) {

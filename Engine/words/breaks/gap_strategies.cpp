@@ -277,6 +277,23 @@ void set_kern(LINE_GAP_STATS& stats, f64 kern) {
   stats.kern_rel = std::max(stats.kern_floor / stats.xh, 0.08);
 }
 
+// In a sum as "42 x 98 =" most gaps part words, and the usual one tells nothing of its letters.
+void look_at_narrow_gaps(LINE_GAP_STATS& stats) {
+  constexpr f64 WIDEST_KERN = 0.4;  // x-heights
+  if (stats.fixed_pitch || stats.kern_rel <= WIDEST_KERN) return;
+  std::vector<f64>& gaps = stats.gap_buffer;
+  gaps.clear();
+  const CLUMP* before = nullptr;
+  for (const CLUMP* clump : stats.bk_line.clumps) {
+    if (before) gaps.push_back(std::max(gap_between(*before, *clump), 0));
+    before = clump;
+  }
+  if (gaps.empty()) return;
+  const auto quarter = gaps.begin() + std::ssize(gaps) / 4;
+  std::ranges::nth_element(gaps, quarter);
+  if (3 * *quarter < 2 * stats.kern) set_kern(stats, *quarter);
+}
+
 }  // namespace
 
 LINE_GAP_STATS line_gap_stats_init(const POLY_REGN& region, const LINE_REC& line, std::vector<f64>& gap_buffer) {
@@ -290,6 +307,7 @@ LINE_GAP_STATS line_gap_stats_init(const POLY_REGN& region, const LINE_REC& line
   const auto in_a_cell = [](const CLUMP* clump) { return !is_marked(*clump); };
   const auto letters = std::count_if(bk_line.clumps.begin(), bk_line.clumps.end(), in_a_cell);
   stats.few_cells = letters >= 1 && static_cast<f64>(bk_line.cell_cuts.size()) < 0.5 * static_cast<f64>(letters);
+  look_at_narrow_gaps(stats);
   stats.pitch = line.pitch;
   stats.joininess = region.joininess;
   stats.splittiness = region.splittiness;
