@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "host/text/languages.h"
+#include "tests/core/boxed_clumps.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -51,8 +53,26 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
 }
 
 TEST(Figures, HaveTheirPlaceInPostcodes) {
-  EXPECT_EQ(settled({{u"HG4"}, {u"IPA,"}, {u"NI"}, {u"9GU"}, {u"YO1O"}, {u"OAB."}}), "HG4 1PA, N1 9GU YO10 0AB. ");
+  EXPECT_EQ(settled({{u"HG4"}, {u"IPA,"}, {u"NI"}, {u"9GU"}, {u"YO1O"}, {u"OAB."}}),
+            "HG4 1PA, N1 9GU YO10 0AB. ");
   EXPECT_EQ(settled({{u"GO"}, {u"OLD"}, {u"HI"}, {u"2ND"}, {u"A4"}, {u"ILLS"}}), "GO OLD HI 2ND A4 ILLS ");
+}
+
+// Of several pieces, as no plus is; of one piece, as no letter with an accent is.
+TEST(Figures, AreToldFromOtherSignsByTheirPieces) {
+  const auto read = [](std::u16string_view word, std::vector<I2BOX> pieces) {
+    const BOXED_CLUMPS ink{std::move(pieces)};
+    CHOSEN_WORDS text;
+    text.region.language = LANG_ENGLISH;
+    text.add(word, [&ink](LATTICE& line) {
+      for (const CLUMP* part : ink.clumps) clump_add_outlines(*line.clumps[0], part->outlines);
+    });
+    return text.text_after(settle_figures);
+  };
+  EXPECT_EQ(read(u"+", {{0, 10, 20, 14}, {8, 0, 12, 4}, {8, 20, 12, 24}}), "÷ ");
+  EXPECT_EQ(read(u"+", {{0, 0, 20, 20}}), "+ ");
+  EXPECT_EQ(read(u"ó", {{0, 0, 20, 30}}), "6 ");
+  EXPECT_EQ(read(u"ó", {{0, 10, 20, 30}, {8, 0, 14, 6}}), "ó ");
 }
 
 TEST(Figures, AreNarrowerThanTheCallOfAVerse) {

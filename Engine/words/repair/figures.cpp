@@ -11,6 +11,7 @@
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/letter.h"
+#include "Core/ocrclass/records/outline_node.h"
 #include "Core/ocrclass/records/region.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
@@ -171,7 +172,8 @@ void read_postcode(const POLY_REGN& region, std::size_t word) {
   constexpr std::u16string_view NEVER_AT_THE_END = u"CIKMOV";
   WORD_CHOICE* const before = word > 0 ? region.chosen_words[word - 1].reading : nullptr;
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
-  const std::u16string place = codes_of(reading).substr(0, PLACE.size()), area = before ? codes_of(*before) : place;
+  const std::u16string place = codes_of(reading).substr(0, PLACE.size());
+  const std::u16string area = before ? codes_of(*before) : place;
   const auto fits = [](const std::u16string& codes, std::string_view kinds) {
     return std::ranges::equal(codes, kinds, [](u16 code, char kind) {
       return kind == 'A' ? ChrUIsUpper(code) : ChrUIsDigit(code) || is_one_of(code, u"IlO");
@@ -221,6 +223,38 @@ void read_ordinals(WORD_CHOICE& reading, i32 language) {
   if (at == codes.npos || at == 0 || !ChrIsLetterOfLanguage(language, ORDINAL)) return;
   const bool ends_word = at + 1 == codes.size() || !ChrUIsAlNum(codes[at + 1]);
   if (ends_word && codes[at - 1] == u'.') read_letter_as(reading, at, ORDINAL);
+}
+
+std::vector<I2BOX> outline_boxes(const LETTER_REC& letter) {
+  std::vector<I2BOX> boxes;
+  if (letter.first_clump)
+    for (const POLY_STEP* outline : letter.first_clump->outlines) boxes.push_back(outline->box);
+  return boxes;
+}
+
+// The accent of an "ó" stands apart from it. What is of one piece is a "6" with a straight neck, where the language has
+// such letters in foreign words alone.
+void read_straight_sixes(WORD_CHOICE& reading, i32 language) {
+  constexpr u16 O_WITH_ACUTE = 0xf3;
+  if (!language_row(language).has(LANGUAGE::PLAIN_LISTS)) return;
+  for (std::size_t i = 0; i < reading.entries.size(); ++i)
+    if (code_of(reading.entries[i]) == O_WITH_ACUTE && outline_boxes(*reading.entries[i].letter).size() == 1)
+      read_letter_as(reading, i, '6');
+}
+
+// A bar with a dot above and one below looks like a plus to classifiers.
+void read_division_signs(WORD_CHOICE& reading) {
+  constexpr u16 DIVISION = 0xf7;
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    if (code_of(reading.entries[i]) != '+') continue;
+    std::vector<I2BOX> parts = outline_boxes(*reading.entries[i].letter);
+    if (parts.size() != 3) continue;
+    std::ranges::sort(parts, {}, [](const I2BOX& box) { return box.y0 + box.y1; });
+    const I2BOX &above = parts[0], &bar = parts[1], &below = parts[2];
+    const auto is_dot = [&bar](const I2BOX& dot) { return 2 * dot.width() < bar.width(); };
+    if (is_dot(above) && is_dot(below) && above.y1 <= bar.y0 && bar.y1 <= below.y0)
+      read_letter_as(reading, i, DIVISION);
+  }
 }
 
 // The dot of "col·laborar" is no bullet.
@@ -325,6 +359,8 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_postcode(word.region, word.at);
     read_ordinals(word.reading, word.region.language);
     read_inner_dots(word.reading);
+    read_straight_sixes(word.reading, word.region.language);
+    read_division_signs(word.reading);
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_amounts(regions);
