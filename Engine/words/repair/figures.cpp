@@ -173,7 +173,9 @@ void read_postcode(const POLY_REGN& region, std::size_t word) {
   WORD_CHOICE* const before = word > 0 ? region.chosen_words[word - 1].reading : nullptr;
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
   const std::u16string place = codes_of(reading).substr(0, PLACE.size());
-  const std::u16string area = before ? codes_of(*before) : place;
+  std::u16string area = before ? codes_of(*before) : place;
+  const bool has_round_letter = area.size() > 2 && area[1] == '0' && is_one_of(area[0], u"CPSY");  // "YO3"
+  if (has_round_letter) area[1] = 'O';
   const auto fits = [](const std::u16string& codes, std::string_view kinds) {
     return std::ranges::equal(codes, kinds, [](u16 code, char kind) {
       return kind == 'A' ? ChrUIsUpper(code) : ChrUIsDigit(code) || is_one_of(code, u"IlO");
@@ -191,6 +193,7 @@ void read_postcode(const POLY_REGN& region, std::size_t word) {
       if (as[i] == '9' && !ChrUIsDigit(codes[i])) read_letter_as(part, i, codes[i] == 'O' ? '0' : '1');
   };
   read(*before, area, *kinds), read(reading, place, PLACE);
+  if (has_round_letter) read_letter_as(*before, 1, 'O');
 }
 
 // "= O;" assigns a number. With no figure beside it, it passes for the letter.
