@@ -98,6 +98,9 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(SENTENCES(0).read(u"Doc.", u"but"), "Doc.");
   EXPECT_EQ(SENTENCES(0).read(u"(etc.", u"but"), "(etc.");
   EXPECT_EQ(SENTENCES(0).read(u"house...", u"but"), "house...");
+  EXPECT_EQ(SENTENCES(0).read(u"(Paris.", u"1985),"), "(Paris,");
+  EXPECT_EQ(SENTENCES(0).read(u"(Jan.", u"1985),"), "(Jan.");
+  EXPECT_EQ(SENTENCES(0).read(u"1985).", u"pp."), "1985),");
   EXPECT_EQ(SENTENCES(0).read(u"house.", u"but", CLUMP::TAB), "house.");
 }
 

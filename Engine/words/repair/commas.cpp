@@ -93,21 +93,30 @@ bool is_full_line(const POLY_REGN& region, const WORD_CHOICE& last, const WORD_C
   return end.box.x1 + blank + next.entries.back().letter->box.x1 - first.box.x0 >= region.box.x1;
 }
 
+// Whether a word is the year that closes a parenthesis, as in "(Paris, 1985)".
+bool closes_with_year(std::u16string_view text) {
+  constexpr std::size_t YEAR = 4;
+  return text.size() > YEAR && text[YEAR] == u')' && std::ranges::all_of(text.substr(0, YEAR), ChrUIsDigit);
+}
+
 // How the sentence goes on behind a word that ends with one mark. It does for sure between two words of a line that are
-// known and no short ones: abbreviations are short, or in no dictionary.
+// known and no short ones: abbreviations are short, or in no dictionary. So it does behind a parenthesis that a small
+// letter follows, and before the year of a place.
 SENTENCE sentence_behind(const POLY_REGN& region, std::size_t word) {
-  constexpr std::size_t LEAST_LETTERS = 4;
+  constexpr std::size_t LEAST_LETTERS = 4, LONG_WORD = 5;
   const REGION_WORD& before = region.chosen_words[word];
   const WORD_CHOICE* const next =
       word + 1 < region.chosen_words.size() ? region.chosen_words[word + 1].reading : nullptr;
   const std::u16string_view text(before.reading->text.data(), before.reading->text.size() - 1);
   const CLUMP* const gap = before.alternative->last_word ? before.alternative->last_word->end_clump : nullptr;
-  if (!gap || clump_test_flags(*gap, CLUMP::TAB) || text.empty() || !next || next->text.empty() ||
-      !ChrUIsLower(next->text.front()))
-    return SENTENCE::ENDS;
+  if (!gap || clump_test_flags(*gap, CLUMP::TAB) || text.empty() || !next || next->text.empty()) return SENTENCE::ENDS;
   const bool ends_line = clump_test_flags(*gap, CLUMP::LINE_END), is_known_word = is_known(before.reading);
-  if (!ends_line && is_known_word && is_known(next) && text.size() >= LEAST_LETTERS && ChrUIsAlpha(text.back()) &&
-      is_written_out(text, is_known_word))
+  if (!ends_line && text.size() >= LONG_WORD && ChrUIsLower(text.back()) && closes_with_year(next->text))
+    return SENTENCE::GOES_ON;
+  if (!ChrUIsLower(next->text.front())) return SENTENCE::ENDS;
+  const bool closes = text.back() == u')' && text.size() >= LONG_WORD;
+  if (!ends_line && (closes || (is_known_word && is_known(next) && text.size() >= LEAST_LETTERS &&
+                                ChrUIsAlpha(text.back()) && is_written_out(text, is_known_word))))
     return SENTENCE::GOES_ON;
   const bool is_small_word = is_known(next) || (next->text.size() > 1 && ChrUIsLower(next->text[1]));
   return is_small_word && is_written_out(text, is_known_word) &&
@@ -134,7 +143,7 @@ std::vector<MARK> marks_by_size(std::span<POLY_REGN* const> regions) {
       marks.push_back({&word.reading, i, ends_word ? next_of(word.region, word.at) : NEXT::OTHER,
                        is_last ? sentence_behind(word.region, word.at) : SENTENCE::ENDS, x_height,
                        static_cast<f32>(height + below) / static_cast<f32>(x_height),
-                       static_cast<f32>(height) / static_cast<f32>(width), below >= 2 && 10 * below >= x_height,
+                       static_cast<f32>(height) / static_cast<f32>(width), below >= 2 && 14 * below >= x_height,
                        !is_last && code_of(entries[i + 1]) == ','});
     }
   });
