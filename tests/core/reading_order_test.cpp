@@ -313,6 +313,38 @@ TEST(ReadingOrder, RulesPartWhatStandsAboveThem) {
   }
 }
 
+// Two stories in two columns each, with a worn rule between them.
+TEST(ReadingOrder, WornRulesPartWhatStandsAboveThem) {
+  const I2BOX boxes[] = {{0, 0, 450, 500}, {550, 0, 1000, 500}, {0, 540, 450, 1000}, {550, 540, 1000, 1000}};
+  std::vector<std::unique_ptr<POLY_REGN>> drawn;
+  std::vector<POLY_REGN*> regions = text_regions(boxes, drawn);
+  const std::vector<POLY_REGN*> expected = regions;
+  POLY_REGN around;
+  for (const I2BOX& piece : {I2BOX(0, 520, 200, 523), I2BOX(470, 518, 1000, 521)}) {
+    around.rule_parts.append_at_end(new ZONE_PART);
+    around.rule_parts.back()->box = piece, around.rule_parts.back()->kind = PART_HORIZONTAL;
+  }
+  regions_sort_reading_order(regions, &around);
+  EXPECT_EQ(regions, expected);
+}
+
+// A speck beside a heading and two more on the gap below it.
+TEST(ReadingOrder, SpecksPartNoColumns) {
+  const I2BOX boxes[] = {{0, 0, 1000, 60},     {1100, 20, 1115, 40},  {0, 100, 450, 900},
+                         {440, 890, 460, 905}, {550, 100, 1000, 900}, {490, 950, 510, 970}};
+  std::vector<std::unique_ptr<POLY_REGN>> drawn;
+  std::vector<POLY_REGN*> regions = text_regions(boxes, drawn);
+  for (POLY_REGN* region : regions)
+    for (i32 y = region->box.y0; y < region->box.y1; y += 40)
+      for (i32 x = region->box.x0; x < region->box.x1; x += 20) {
+        region->clumps.append_at_end(new CLUMP);
+        region->clumps.back()->box = I2BOX(x, y, x + 20, y + 25);
+      }
+  const std::vector<POLY_REGN*> expected = regions;
+  regions_sort_reading_order(regions);
+  EXPECT_EQ(regions, expected);
+}
+
 // The line below two names reaches over both, and by chance the other column has a gap there, too.
 TEST(ReadingOrder, RulesDownThePagePartColumns) {
   const I2BOX boxes[] = {{0, 0, 400, 200},     {450, 100, 1000, 200}, {100, 215, 900, 255},

@@ -1,6 +1,7 @@
 #include "Core/ocrclass/regions/reading_order.h"
 
 #include <algorithm>
+#include <functional>
 #include <tuple>
 #include <utility>
 
@@ -201,10 +202,11 @@ class LEVEL {
       ordered.insert(ordered.end(), noise_.begin(), noise_.end());
       return ordered;
     }
-    BLOCKS head, foot;
+    BLOCKS head, foot, specks;
     if (is_small) {
       head = take_running_line(places, text_, false);
       foot = take_running_line(places, text_, true);
+      specks = take_specks();
       std::vector<I2BOX> upright;
       for (const RULE_LINE& rule : rules_) {
         if (rule.divides)
@@ -219,11 +221,55 @@ class LEVEL {
     reader.read(std::move(head), {});
     reader.read(std::move(text_), std::move(inserts_));
     reader.read(std::move(foot), {});
+    put_back(specks, ordered);
     ordered.insert(ordered.end(), noise_.begin(), noise_.end());
     return ordered;
   }
 
  private:
+  // Dirt that passes for a few letters stands anywhere, and says nothing of columns and rows. Without running text they
+  // may be a table's.
+  BLOCKS take_specks() {
+    constexpr std::size_t RUNNING_TEXT = 200;  // letters
+    if (text_.empty()) return {};
+    const BLOCK& longest = std::ranges::max(text_, {}, &BLOCK::letters);
+    if (!longest.is_prose || longest.letters < RUNNING_TEXT) return {};
+    const i32 height = longest.letter_height;
+    const auto is_speck = [height](const BLOCK& b) {
+      if (!b.region || b.letters == 0) return false;
+      if (5 * b.letter_height <= 4 * height) return b.letters <= 8;
+      if (b.letters > 2) return false;
+      const bool is_piece_of_rule = 3 * b.box.width() < b.box.height() && b.box.height() < 3 * height;
+      return is_piece_of_rule || (2 * b.box.height() <= 3 * height && b.box.width() <= 2 * height);
+    };
+    const auto specks = std::ranges::stable_partition(text_, std::not_fn(is_speck));
+    if (specks.size() == text_.size()) return {};
+    BLOCKS taken(specks.begin(), specks.end());
+    text_.erase(specks.begin(), specks.end());
+    return taken;
+  }
+
+  // Each beside what is nearest: a number before the text on its right.
+  void put_back(const BLOCKS& specks, std::vector<POLY_REGN*>& ordered) const {
+    std::vector<std::vector<POLY_REGN*>> before(ordered.size() + 1);
+    for (const BLOCK& speck : specks) {
+      const auto distance = [&](const POLY_REGN* region) {
+        const I2BOX box = turned(region->box, turn_);
+        return std::max(0, -i32{box.h_overlap(speck.box)}) + std::max(0, -i32{box.v_overlap(speck.box)});
+      };
+      const auto nearest = std::ranges::min_element(ordered, {}, distance);
+      const I2BOX box = turned((*nearest)->box, turn_);
+      const bool is_first = speck.box.x1 <= box.x0 || speck.box.y1 <= box.y0;
+      before[nearest - ordered.begin() + !is_first].push_back(speck.region);
+    }
+    std::vector<POLY_REGN*> all = std::move(before[0]);
+    for (std::size_t i = 0; i < ordered.size(); ++i) {
+      all.push_back(ordered[i]);
+      all.insert(all.end(), before[i + 1].begin(), before[i + 1].end());
+    }
+    ordered = std::move(all);
+  }
+
   // Text flows past a frame as it does past a picture, whatever stands in it.
   void close_frames(int frames_left) {
     const i32 slack = PLACES(box_).slack();
@@ -268,10 +314,40 @@ class LEVEL {
   I2BOX box_;
 };
 
+// A worn rule comes in pieces, none of which may reach over two columns. Those of tables side by side end where these
+// do.
+void join_worn_rules(std::vector<RULE_LINE>& rules, const std::vector<I2BOX>& texts) {
+  constexpr i32 SAME_LINE = 8, SLOPE = 60;  // pixels; one in so many
+  constexpr i32 BESIDE = 80, INSIDE = 30;   // pixels from a text, and from its edges
+  constexpr std::size_t MOST_RULES = 500;   // a drawing has more
+  if (rules.size() > MOST_RULES) return;
+  std::ranges::stable_sort(rules, {}, [](const RULE_LINE& rule) { return rule.box.x0; });
+  for (std::size_t i = 0; i < rules.size(); ++i) {
+    I2BOX& line = rules[i].box;
+    const auto goes_on = [&](const I2BOX& piece) {
+      const i32 gap = piece.x0 - line.x1, way = (piece.x0 + piece.x1 - line.x0 - line.x1) / 2,
+                rise = std::abs(piece.y0 + piece.y1 - line.y0 - line.y1) / 2;
+      if (gap < 0 || gap > std::max(line.width(), piece.width()) || rise > SAME_LINE + way / SLOPE) return false;
+      const I2BOX between(line.x1, std::min(line.y0, piece.y0), piece.x0, std::max(line.y1, piece.y1));
+      const auto breaks_off = [&](const I2BOX& text) {
+        const auto is_inside = [&text](i32 x) { return x - text.x0 > INSIDE && text.x1 - x > INSIDE; };
+        return -text.v_overlap(between) < BESIDE && (is_inside(between.x0) || is_inside(between.x1));
+      };
+      return std::ranges::any_of(texts, breaks_off) &&
+             std::ranges::none_of(texts, [&between](const I2BOX& text) { return text.overlaps(between); });
+    };
+    for (std::size_t next = i + 1; rules[i].divides && next < rules.size(); ++next) {
+      if (!rules[next].divides || !goes_on(rules[next].box)) continue;
+      line |= rules[next].box;
+      rules.erase(rules.begin() + static_cast<std::ptrdiff_t>(next--));
+    }
+  }
+}
+
 // The rules below two items side by side may lie in one line, and be taken for one. The rule between the columns runs
 // on through it.
 void part_at_column_rules(std::vector<RULE_LINE>& rules) {
-  constexpr i32 RUNS_ON = 40, MARGIN = 8;   // pixels
+  constexpr i32 MARGIN = 8;                 // pixels
   constexpr std::size_t MOST_RULES = 2000;  // a drawing has more
   if (rules.size() > MOST_RULES) return;
   for (std::size_t i = 0; i < rules.size(); ++i) {
@@ -279,8 +355,9 @@ void part_at_column_rules(std::vector<RULE_LINE>& rules) {
     if (!rules[i].divides) continue;
     const auto parts = [&line](const RULE_LINE& rule) {
       const I2BOX& box = rule.box;
-      return !rule.divides && box.x0 > line.x0 + MARGIN && box.x1 < line.x1 - MARGIN && box.y0 < line.y0 - RUNS_ON &&
-             box.y1 > line.y1 + RUNS_ON;
+      const i32 runs_on = std::max<i32>(40, box.height() / 20);  // a worn one is followed a little too far
+      return !rule.divides && box.x0 > line.x0 + MARGIN && box.x1 < line.x1 - MARGIN && box.y0 < line.y0 - runs_on &&
+             box.y1 > line.y1 + runs_on;
     };
     const auto column_rule = std::ranges::find_if(rules, parts);
     if (column_rule == rules.end()) continue;
@@ -302,6 +379,9 @@ void regions_sort_reading_order(std::vector<POLY_REGN*>& regions, const POLY_REG
       const bool is_level = part->kind == PART_HORIZONTAL || part->kind == PART_GRID_HORIZONTAL;
       if (!part->box.is_empty()) rules.push_back({turned(part->box, turn), is_level == (turn == TURN::NONE)});
     }
+  std::vector<I2BOX> texts;
+  for (const POLY_REGN* region : regions) texts.push_back(turned(region->box, turn));
+  join_worn_rules(rules, texts);
   part_at_column_rules(rules);
   LEVEL level(regions, std::move(rules), turn);
   const bool is_page = !around || !around->parent;

@@ -14,14 +14,14 @@ bool is_quotation(const BLOCK& block, const std::vector<NEIGHBOURS>& pairs) {
 
 // Whether a column starts with a heading, other than the one before it ends.
 bool begins_story(const BLOCKS& column, const BLOCKS& before) {
-  const auto has_letters = [](const BLOCK& b) { return b.letter_height > 0; };
+  constexpr std::size_t LEAST_LETTERS = 8;  // fewer tell little about their size
+  const auto has_letters = [](const BLOCK& b) { return b.letters >= LEAST_LETTERS; };
   const BLOCK *first = nullptr, *last = nullptr;
   for (const BLOCK& b : column)
     if (has_letters(b) && (!first || b.box.y0 < first->box.y0)) first = &b;
   for (const BLOCK& b : before)
     if (has_letters(b) && (!last || b.box.y0 > last->box.y0)) last = &b;
-  constexpr std::size_t LEAST_LETTERS = 8;  // fewer tell little about their size
-  return first && last && first->letters >= LEAST_LETTERS && has_larger_letters(*first, *last);
+  return first && last && has_larger_letters(*first, *last);
 }
 
 // Text may give way to what is said about it, on both sides, but a frame beside the text has a story of its own.
