@@ -1,7 +1,6 @@
 #include "host/text/dictionary.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <iterator>
 #include <string>
@@ -12,6 +11,7 @@
 #include "host/text/languages.h"
 #include "host/text/unicode_text.h"
 #include "host/text/word_list.h"
+#include "host/text/word_shares.h"
 
 namespace zenk {
 namespace {
@@ -22,26 +22,16 @@ auto find_place(Children& children, u16 code) {
                           [](const auto& child, u16 c) { return child->code() < c; });
 }
 
-constexpr const char *SYSTEM_FOLDER = "/usr/share/dict/", *FREQUENT_FOLDER = "/usr/share/onboard/models/";
+constexpr const char* SYSTEM_FOLDER = "/usr/share/dict/";
 constexpr const char* PACKED_FOLDER = "/usr/local/share/zenk/words/";  // where script/install puts them
 
-// Adds the words of a list that names them behind their counts, a word a line.
-void add_frequent(const std::string& path, std::string& lines) {
-  const std::string counts = read_text_file(path).value_or("");
-  constexpr unsigned long long FREQUENT = 3000;  // of some hundred million
-  constexpr std::string_view BEGIN = "\\1-grams:\n";
-  std::size_t at = counts.find(BEGIN);
-  if (at == counts.npos) return;
-  for (at += BEGIN.size(); at < counts.size() && counts[at] != '\\';) {
-    const std::size_t end = std::min(counts.find('\n', at), counts.size() - 1) + 1;
-    const std::size_t word = counts.find(' ', at) + 1;
+// Adds the words that were counted in texts.
+void add_frequent(const LANGUAGE& language, std::string& lines) {
+  constexpr f64 FREQUENT = 3000;  // of some hundred million
+  for_each_counted_word(language, [&lines](std::string_view word, f64 count) {
     // Single letters are for the language's own list to tell.
-    if (word > at && word + 2 < end && counts[word] != '<') {
-      const bool is_frequent = std::strtoull(&counts[at], nullptr, 10) >= FREQUENT;
-      lines.append(counts, word, end - word - 1).append(is_frequent ? "\t0\n" : "\t1\n");
-    }
-    at = end;
-  }
+    if (word.size() > 1) lines.append(word).append(count >= FREQUENT ? "\t0\n" : "\t1\n");
+  });
 }
 
 }  // namespace
@@ -52,7 +42,7 @@ std::string system_word_lines(const LANGUAGE& language) {
     if (name && lines.empty()) lines = read_text_file(std::string(SYSTEM_FOLDER) + name).value_or("");
   if (language.word_list && lines.empty()) return lines;
   if (!lines.empty() && lines.back() != '\n') lines += '\n';
-  if (language.counts_fill_list) add_frequent(std::string(FREQUENT_FOLDER) + language.counts + ".lm", lines);
+  if (language.counts_fill_list) add_frequent(language, lines);
   return lines;
 }
 

@@ -1,6 +1,7 @@
 #include "Engine/words/repair/worn_letters.h"
 
 #include <algorithm>
+#include <map>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,6 +15,8 @@
 #include "Engine/words/repair/worn_words.h"
 #include "host/text/characters.h"
 #include "host/text/languages.h"
+#include "host/text/word_shares.h"
+#include "thresholds/startup.h"
 
 namespace zenk {
 
@@ -264,6 +267,15 @@ bool read_as_common_word(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dicti
   });
 }
 
+// Read once for the process, when a page with worn typewriting first asks.
+struct SHARES {
+  std::map<i32, WORD_SHARES> of_language;
+};
+ProcessObject<SHARES> word_shares;
+const WORD_SHARES& shares_of(i32 language) {
+  return word_shares.get().of_language.try_emplace(language, language).first->second;
+}
+
 void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dictionary) {
   const std::u16string_view word = letters_of(reading.text);
   if (!dictionary.has_word(std::u16string(word)) && spell_in_own_letters(reading, language, dictionary)) return;
@@ -287,6 +299,9 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
     if (!is_typed(word.alternative)) join_halves_of_oe(word.reading, region->language, dictionary);
     const bool is_identifier = word.reading.text.find(u'_') != word.reading.text.npos;
     if (is_rest || goes_on || is_identifier) return;
+    if (!clean && is_typed(word.alternative) &&
+        read_as_usual_word(word.reading, word.region, characters, shares_of(region->language)))
+      return;
     if (!clean && is_typed(word.alternative) && read_as_common_word(word.reading, region->language, dictionary)) return;
     if (word.reading.origin <= WORD_CHOICE::SYS_DICT) return;
     const bool is_worn = !clean && !dictionary.has_word(std::u16string(letters_of(word.reading.text)));

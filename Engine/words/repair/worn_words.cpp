@@ -1,6 +1,8 @@
 #include "Engine/words/repair/worn_words.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -13,8 +15,10 @@
 #include "Engine/classifiers/slot/classifier_module.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/letter_shapes.h"
 #include "host/text/pcc.h"
 #include "host/text/word_machines.h"
+#include "host/text/word_shares.h"
 
 namespace zenk {
 
@@ -113,6 +117,53 @@ std::u16string word_characters(i32 language) {
 std::u16string find_likely_word(std::u16string_view characters, std::span<const LETTER_COSTS> letters,
                                 PFSM_FACTORY& dictionary) {
   return LOOK_UP(characters, letters).find(dictionary);
+}
+
+std::u16string_view find_usual_word(std::u16string_view word, std::u16string_view characters,
+                                    std::span<const LETTER_COSTS> letters, const WORD_SHARES& shares) {
+  constexpr f64 RARE = 1e-6;  // share of a word that nobody has counted: it may be a name, or of another language
+  constexpr f64 CLEARLY = 0.5, SCALE = 81920;  // powers of ten, as confidences count them
+  const auto cost_of = [&](std::u16string_view other, f64 share, f64 limit) {
+    f64 cost = -SCALE * std::log10(std::max(share, RARE));
+    for (std::size_t i = 0; i < letters.size() && cost < limit; ++i) {
+      const std::size_t at = characters.find(other[i]);
+      cost += at == characters.npos ? -NO_CONFIDENCE : letters[i][at];
+    }
+    return cost;
+  };
+  f64 least = cost_of(word, shares.share_of(word), std::numeric_limits<f64>::max()) - CLEARLY * SCALE;
+  for (const auto& [other, share] : shares.of_length(letters.size())) {
+    if (share < RARE) continue;
+    if (const f64 cost = cost_of(other, share, least); cost < least) least = cost, word = other;
+  }
+  return word;
+}
+
+bool read_as_usual_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
+                        const WORD_SHARES& shares) {
+  constexpr std::size_t SHORTEST = 2, LONGEST = 12;
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  std::size_t first = 0, end = entries.size();
+  while (first < end && !ChrUIsAlNum(code_of(entries[first]))) ++first;
+  while (end > first && !ChrUIsAlNum(code_of(entries[end - 1]))) --end;
+  for (std::size_t i = first; i + SHORTEST < end; ++i)
+    if (is_one_of(code_of(entries[i]), u"'\u2019")) first = i + 1;  // "l'eau"
+  const std::size_t size = end - first;
+  if (size < SHORTEST || size > LONGEST || shares.of_length(size).empty()) return false;
+  std::u16string word;
+  std::vector<LETTER_COSTS> letters;
+  for (const WORD_ENTRY& entry : std::span(entries).subspan(first, size)) {
+    if (!ChrUIsLower(code_of(entry)) || !entry.letter->first_clump) return false;
+    word += static_cast<char16_t>(code_of(entry));
+  }
+  for (const WORD_ENTRY& entry : std::span(entries).subspan(first, size)) {
+    letters.push_back(costs_of(*entry.letter, region, characters));
+    if (letters.back().empty()) return false;
+  }
+  const std::u16string_view usual = find_usual_word(word, characters, letters, shares);
+  for (std::size_t i = 0; i < size; ++i)
+    if (usual[i] != word[i]) read_letter_as(reading, first + i, usual[i]);
+  return usual != word;
 }
 
 bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,

@@ -15,6 +15,7 @@
 namespace zenk {
 
 class PFSM_FACTORY;
+class WORD_SHARES;
 struct POLY_REGN;
 
 // What may stand in a word of small letters.
@@ -30,5 +31,13 @@ std::u16string find_likely_word(std::u16string_view characters, std::span<const 
 // False when the word has capitals or figures, or is too short; when no known word looks like it, or several do.
 bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
                          PFSM_FACTORY& dictionary);
+
+// The word that most likely was printed where `word` was read, by what its letters look like and how often words come
+// in texts. `word` itself where no other one is clearly likelier.
+std::u16string_view find_usual_word(std::u16string_view word, std::u16string_view characters,
+                                    std::span<const LETTER_COSTS> letters, const WORD_SHARES& shares);
+// Reads a word of small letters so; false when it stays.
+bool read_as_usual_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
+                        const WORD_SHARES& shares);
 
 }  // namespace zenk
