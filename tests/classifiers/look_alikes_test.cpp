@@ -3,7 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <vector>
 
+#include "Core/ocrclass/records/candidate.h"
+#include "Core/ocrclass/records/letter.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/strings.h"
 
@@ -34,5 +37,45 @@ TEST(LookAlikes, AreSettledByTheDictionary) {
     settle_look_alikes({}, readings);
     EXPECT_EQ(readings.front()->text, row.taken ? row.known : row.printed);
     EXPECT_TRUE(readings.front()->word_score >= -10);
+  }
+}
+
+// What a letter looks most like counts in codes, too, unless many digits stand around it.
+TEST(LookAlikes, LeaveCodesTheirLettersAndDigits) {
+  struct Letter {
+    char16_t chosen;
+    i32 confidence;
+    char16_t other;
+    i32 other_confidence;
+  };
+  struct Row {
+    std::vector<Letter> letters;
+    std::u16string_view read;
+  };
+  constexpr i32 SURE = -200, LIKELY = -13000, HARDLY = -60000;
+  for (const Row& row : {
+           Row{{{'9', HARDLY, 'A', SURE}, {'5', SURE, 'S', HARDLY}}, u"A5"},
+           Row{{{'1', SURE, 'l', LIKELY}, {'5', LIKELY, 'S', SURE}, {'2', SURE, 'Z', HARDLY}}, u"152"},
+           Row{{{'C', SURE, 'G', HARDLY}, {'1', SURE, 'l', LIKELY}}, u"C1"},
+           Row{{{'C', SURE, 'G', HARDLY}, {'1', SURE, 'l', SURE}, {'N', SURE, 'H', HARDLY}}, u"ClN"},
+       }) {
+    std::vector<LETTER_REC> letters(row.letters.size());
+    std::vector<WORD_ENTRY> entries;
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+      const Letter& letter = row.letters[i];
+      const auto add = [&](char16_t code, i32 confidence) -> CHOICE& {
+        return choice_list_add(letters[i].candidates, choice_init_combined(code, CHOICE::RCOMB, confidence));
+      };
+      CHOICE& chosen = add(letter.chosen, letter.confidence);
+      add(letter.other, letter.other_confidence);
+      entries.push_back({&letters[i], &chosen});
+    }
+    READING_LIST readings;
+    auto made = reading(u"", WORD_CHOICE::TOPCHOICE, -10);
+    ASSERT_TRUE(word_choice_resize(*made, entries));
+    readings.push_front(made.release());
+    settle_letters_of_codes({}, readings);
+    settle_look_alikes({}, readings);
+    EXPECT_EQ(readings.front()->text, row.read);
   }
 }

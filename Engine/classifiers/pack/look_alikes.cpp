@@ -79,7 +79,48 @@ bool take_known_word(READING_LIST& readings) {
   return false;
 }
 
+// Puts `reading`, made of the best one, before it.
+void put_first(const LangPack& pack, READING_LIST& readings, std::unique_ptr<WORD_CHOICE> reading) {
+  const i32 score = readings.front()->word_score + 1;
+  for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at; ++at)
+    if (word_choice_same_text(**at, *reading)) {
+      reading.reset(at.remove());
+      break;
+    }
+  lp_word_alternative_score(pack, *reading);
+  reading->word_score = score;
+  lp_sum_scores(*reading);
+  readings.push_front(reading.release());
+}
+
 }  // namespace
+
+void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings) {
+  constexpr i32 LEAST_LEAD = 25000, FOR_EACH_DIGIT = 10000, MOST_DIGITS = 4;
+  constexpr std::u16string_view OTHERS = u"OIQD";  // look like digits in many faces
+  const WORD_CHOICE* const best = readings.front();
+  if (!best || std::ranges::none_of(best->text, ChrUIsDigit)) return;
+  const i32 more_digits = static_cast<i32>(std::ranges::count_if(best->text, ChrUIsDigit) -
+                                           std::ranges::count_if(best->text, ChrUIsAlpha)) -
+                          1;
+  const i32 needed = LEAST_LEAD + FOR_EACH_DIGIT * std::clamp(more_digits, -2, MOST_DIGITS);
+  std::vector<WORD_ENTRY> entries = best->entries;
+  bool changed = false;
+  for (WORD_ENTRY& entry : entries) {
+    if (!entry.letter || !entry.choice || !entry.choice->is_combined() || entry.choice->count != 1) continue;
+    const u16 code = entry.choice->codes[0];
+    CHOICE* const first = entry.letter->candidates.front();
+    if (!ChrUIsDigit(code) || code == '0' || code == '1' || !first || !first->is_combined() || first->count != 1 ||
+        !ChrUIsUpper(first->codes[0]) || is_one_of(OTHERS, first->codes[0]) || first->test(CHOICE::BadSL) ||
+        10 * (first->confidence - entry.choice->confidence) < needed)
+      continue;
+    entry.choice = first;
+    changed = true;
+  }
+  if (!changed) return;
+  auto reading = std::make_unique<WORD_CHOICE>(*best);
+  if (word_choice_resize(*reading, entries)) put_first(pack, readings, std::move(reading));
+}
 
 void settle_look_alikes(const LangPack& pack, READING_LIST& readings) {
   const WORD_CHOICE* best = readings.front();
@@ -120,15 +161,7 @@ void settle_look_alikes(const LangPack& pack, READING_LIST& readings) {
 
   auto reading = std::make_unique<WORD_CHOICE>(*best);
   if (!word_choice_resize(*reading, entries)) return;
-  for (SLIST_ITERATOR<WORD_CHOICE> at(readings); *at; ++at)
-    if (word_choice_same_text(**at, *reading)) {
-      reading.reset(at.remove());
-      break;
-    }
-  lp_word_alternative_score(pack, *reading);
-  reading->word_score = best->word_score + 1;
-  lp_sum_scores(*reading);
-  readings.push_front(reading.release());
+  put_first(pack, readings, std::move(reading));
 }
 
 }  // namespace zenk

@@ -13,4 +13,8 @@ namespace zenk {
 // `readings` stand best first. Where the best one must read otherwise, that reading comes to stand before it.
 void settle_look_alikes(const LangPack& pack, READING_LIST& readings);
 
+// "A5" and "S": searches prefer numbers, whatever their letters say. A digit that looks much more like a capital is
+// one. The more digits there are, the surer it must be.
+void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings);
+
 }  // namespace zenk

@@ -322,6 +322,7 @@ void lp_sort_alternatives(const LangPack& pack, READING_LIST& readings, const PO
     return a.word_score < b.word_score ? 1 : a.word_score > b.word_score ? -1 : 0;
   });
   prefer_known_word(readings);
+  settle_letters_of_codes(pack, readings);
   settle_look_alikes(pack, readings);
   const WORD_CHOICE* best = readings.front();
   if (best && best->text.find_first_of(u"I1") != best->text.npos) lp_merge_alternatives(pack, 0, readings, region);
