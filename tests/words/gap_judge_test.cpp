@@ -57,13 +57,14 @@ class GapJudge : public testing::Test {
   }
   ~GapJudge() override { fontstat_table_clear(page_fonts()); }
 
-  // What becomes of the gap before a letter. `gaps`: in pixels, before each letter.
-  static CHANGE judge(std::u16string_view word, const std::vector<int>& gaps, std::size_t at) {
+  // What becomes of the gap before a letter. `gaps`: in pixels, before each letter; `usual_gap`: in the line.
+  static CHANGE judge(std::u16string_view word, const std::vector<int>& gaps, std::size_t at, f32 usual_gap = 0) {
     constexpr int LETTER = 16, NARROW = 6;
     LATTICE letters(word);
     LINE_REC line;
     WORD_REC record;
     record.word_value = 1, record.line = &line;
+    if (usual_gap > 0) line.stat_entries.push_back({.font = 1, .mean = usual_gap});
     WORD_ALT alternative;
     alternative.first_word = alternative.last_word = &record, alternative.font_index = 1;
     std::vector<TEXT_LETTER> text;
@@ -116,4 +117,13 @@ TEST_F(GapJudge, KeepsFileNamesWhole) {
 TEST_F(GapJudge, TellsTheEndOfAWordFromAFigure) {
   EXPECT_NE(judge(u"Hall7", {0, 2, 2, 2, 13}, 4), CHANGE::NONE);
   EXPECT_EQ(judge(u"3ll7", {0, 2, 8, 10}, 3), CHANGE::NONE);
+}
+
+// In a line of numbers the gaps between figures make letters seem wide apart.
+TEST_F(GapJudge, PartsTelephoneNumbers) {
+  FONTSTAT& font = *page_fonts().fonts[1];
+  font.digit_pitch = 18, font.digit_pitch_count = 9, font.digit_pair_vote = 1;
+  font.digit_step = 30, font.digit_step_count = 9;
+  EXPECT_EQ(judge(u"0167252", {0, 2, 2, 2, 14, 2, 2}, 4, 12), CHANGE::SPLIT);
+  EXPECT_EQ(judge(u"0167252", {0, 2, 2, 2, 5, 2, 2}, 4, 12), CHANGE::NONE);
 }

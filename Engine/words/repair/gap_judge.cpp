@@ -368,7 +368,10 @@ f64 GAP_JUDGE::digit_pitch(const TEXT_LETTER& one) const {
 f64 GAP_JUDGE::step_limit(const TEXT_LETTER& one, f64 pitch) const {
   const FONTSTAT* font = fontstat_get(page_fonts(), one.font());
   const bool know_steps = font && font->digit_step_count > 0;
-  const f64 limit = know_steps ? (pitch + font->digit_step) / 2 + line_excess(one, *font) : MORE_THAN_PITCH * pitch;
+  // In a line of numbers the gaps between figures pass for wide ones.
+  const f64 limit = know_steps ? std::min((pitch + font->digit_step) / 2 + line_excess(one, *font),
+                                          (pitch + 3 * font->digit_step) / 4)
+                               : MORE_THAN_PITCH * pitch;
   return std::max(limit, LEAST_MORE_THAN_PITCH * pitch);
 }
 
