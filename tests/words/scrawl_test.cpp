@@ -6,8 +6,10 @@
 #include <string>
 #include <vector>
 
+#include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "host/page/page.h"
 #include "tests/words/lattice.h"
 
 namespace zenk {
@@ -130,6 +132,28 @@ TEST(Scrawl, IsNoMarkThatWasTypedBehindABlank) {
   };
   EXPECT_FALSE(is_junk(20));
   EXPECT_TRUE(is_junk(12));
+}
+
+// The strokes of a chart's scale end at its axis. A dash has paper around it.
+TEST(Scrawl, IsTheScaleOfAChart) {
+  const auto is_junk = [](i32 axis_height) {
+    SCORED_LINE line({-2000, -2000});
+    WORD_ALT& stroke = *line.alternatives[1];
+    stroke.box = {200, 100, 210, 103};
+    line.lattice.region.chosen_words[1].reading->text = u"-";
+    CPage page;
+    page.Attach(IMAGE_OCR, new CImage);
+    page.GetImage(IMAGE_OCR)->Create(400, 200, 1);
+    const tagRECT axis{210, 100 - axis_height / 2, 213, 103 + axis_height / 2};
+    page.GetImage(IMAGE_OCR)->SetRect(&axis);
+    engine_state().page = &page;
+    POLY_REGN* const regions[] = {&line.lattice.region};
+    mark_scrawl(regions);
+    engine_state().page = nullptr;
+    return word_alt_test_flag(stroke, WORD_ALT::JUNK);
+  };
+  EXPECT_TRUE(is_junk(100));
+  EXPECT_FALSE(is_junk(10));
 }
 
 }  // namespace

@@ -176,6 +176,36 @@ bool is_box_in_row(const POLY_REGN& region, std::size_t i) {
          words[i].reading->entries.size() <= MOST_LETTERS && is_check_box(*image, word.box);
 }
 
+// How far the ink goes up and down from a pixel.
+i32 upright_run(const CImage& image, i32 x, i32 y) {
+  if (x < 0 || x >= image.width) return 0;
+  const auto has_ink = [&](i32 at) { return at >= 0 && at < image.height && image.GetPixel(x, at) != 0; };
+  i32 top = y, bottom = y;
+  while (has_ink(top)) --top;
+  while (has_ink(bottom)) ++bottom;
+  return bottom - top;
+}
+
+// The scale of a chart has short strokes that look like dashes. They end at a rule, which has left its text.
+bool is_stroke_of_scale(const POLY_REGN& region, std::size_t i) {
+  constexpr std::u16string_view DASHES = u"-_~=\u2013\u2014";
+  constexpr i32 NEAR = 2;        // pixels
+  constexpr f32 LONGEST = 1.5f;  // x-heights, of the stroke; the rule is longer
+  const auto& [word, reading] = region.chosen_words[i];
+  const CPage* const page = engine_state().page;
+  const CImage* const image = page ? page->GetImage(IMAGE_OCR) : nullptr;
+  const I2BOX& box = word->box;
+  const f32 longest = LONGEST * region.x_height;
+  if (!image || reading->text.size() != 1 || DASHES.find(reading->text[0]) == DASHES.npos ||
+      box.width() < box.height() || static_cast<f32>(box.width()) > longest)
+    return false;
+  const i32 middle = (box.y0 + box.y1) / 2;
+  for (i32 away = 0; away < NEAR; ++away)
+    for (const i32 x : {box.x0 - 1 - away, box.x1 + away})
+      if (static_cast<f32>(upright_run(*image, x, middle)) > 2 * longest) return true;
+  return false;
+}
+
 // --- Regions ---
 
 // A drawing, of which some pieces look like letters.
@@ -224,7 +254,7 @@ void mark_scrawl(REGIONS text_blocks) {
       const bool in_scrawl = tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) &&
                              !is_known(*reading) && !is_word_of_known_letters(*reading);
       if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*region, i) ||
-          (readable && is_scrawl(*region, i)))
+          is_stroke_of_scale(*region, i) || (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
   }
