@@ -267,6 +267,13 @@ bool read_as_common_word(WORD_CHOICE& reading, i32 language, PFSM_FACTORY& dicti
   });
 }
 
+// Where a language sets a space before "!" and "?", one may stand there.
+bool follows_word(const CHOSEN_WORD& word) {
+  const WORD_CHOICE* const before = word.at > 0 ? word.region.chosen_words[word.at - 1].reading : nullptr;
+  return language_row(word.region.language).has(LANGUAGE::SPACED_MARKS) && before && before->text.size() > 1 &&
+         ChrUIsLower(before->text.back());
+}
+
 // Read once for the process, when a page with worn typewriting first asks.
 struct SHARES {
   std::map<i32, WORD_SHARES> of_language;
@@ -299,6 +306,8 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
     if (!is_typed(word.alternative)) join_halves_of_oe(word.reading, region->language, dictionary);
     const bool is_identifier = word.reading.text.find(u'_') != word.reading.text.npos;
     if (is_rest || goes_on || is_identifier) return;
+    if (!clean && is_typed(word.alternative) && follows_word(word) && read_as_spaced_mark(word.reading, word.region))
+      return;
     if (!clean && is_typed(word.alternative) &&
         read_as_usual_word(word.reading, word.region, characters, shares_of(region->language)))
       return;

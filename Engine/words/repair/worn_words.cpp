@@ -166,6 +166,24 @@ bool read_as_usual_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16s
   return usual != word;
 }
 
+bool read_as_spaced_mark(WORD_CHOICE& reading, const POLY_REGN& region) {
+  constexpr struct {
+    char16_t mark;
+    std::u16string_view alike;  // and the mark
+  } MARKS[] = {{u'!', u"!1tlIi|"}, {u'?', u"?7P"}, {u':', u":8i1"}, {u';', u";8ij1"}};
+  constexpr i32 UNLIKE = -right_in(0.01);  // no figure of plain print looks that much like its mark
+  LETTER_REC* const letter = reading.text.size() == 1 ? reading.entries.front().letter : nullptr;
+  if (!letter || !letter->first_clump) return false;
+  for (const auto& [mark, alike] : MARKS) {
+    if (alike.find(reading.text.front(), 1) == alike.npos) continue;
+    const LETTER_COSTS costs = costs_of(*letter, region, alike);
+    if (costs.empty() || costs.front() > UNLIKE) continue;
+    read_letter_as(reading, 0, mark);
+    return true;
+  }
+  return false;
+}
+
 bool read_as_likely_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
                          PFSM_FACTORY& dictionary) {
   constexpr std::size_t SHORTEST = 4, LONGEST = 20;

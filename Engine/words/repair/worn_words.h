@@ -40,4 +40,8 @@ std::u16string_view find_usual_word(std::u16string_view word, std::u16string_vie
 bool read_as_usual_word(WORD_CHOICE& reading, const POLY_REGN& region, std::u16string_view characters,
                         const WORD_SHARES& shares);
 
+// Reads a letter or figure that stands alone as the mark that it looks like: the dots of "!" and "?" touch their
+// strokes in worn print.
+bool read_as_spaced_mark(WORD_CHOICE& reading, const POLY_REGN& region);
+
 }  // namespace zenk
