@@ -126,4 +126,5 @@ TEST_F(GapJudge, PartsTelephoneNumbers) {
   font.digit_step = 30, font.digit_step_count = 9;
   EXPECT_EQ(judge(u"0167252", {0, 2, 2, 2, 14, 2, 2}, 4, 12), CHANGE::SPLIT);
   EXPECT_EQ(judge(u"0167252", {0, 2, 2, 2, 5, 2, 2}, 4, 12), CHANGE::NONE);
+  EXPECT_EQ(judge(u"0167252", {0, 14, 14, 14, 14, 14, 14}, 4, 12), CHANGE::NONE) << "below a bar code";
 }

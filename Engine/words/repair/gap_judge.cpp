@@ -365,14 +365,20 @@ f64 GAP_JUDGE::digit_pitch(const TEXT_LETTER& one) const {
   return font && font->digit_pair_vote >= 0 && font->digit_pitch_count > 0 ? font->digit_pitch : 0;
 }
 
-f64 GAP_JUDGE::step_limit(const TEXT_LETTER& one, f64 pitch) const {
-  const FONTSTAT* font = fontstat_get(page_fonts(), one.font());
-  const bool know_steps = font && font->digit_step_count > 0;
-  // In a line of numbers the gaps between figures pass for wide ones.
-  const f64 limit = know_steps ? std::min((pitch + font->digit_step) / 2 + line_excess(one, *font),
-                                          (pitch + 3 * font->digit_step) / 4)
-                               : MORE_THAN_PITCH * pitch;
-  return std::max(limit, LEAST_MORE_THAN_PITCH * pitch);
+// The widest step between two figures of one number, for those before and behind the gap. In a line of numbers the gaps
+// between them make it look set wide; it is so where the next figures stand as far apart as these, as below a bar code.
+f64 GAP_JUDGE::step_limit(std::size_t i, f64 pitch) const {
+  const TEXT_LETTER& left = text_[i - 1];
+  const FONTSTAT* font = fontstat_get(page_fonts(), left.font());
+  const f64 least = LEAST_MORE_THAN_PITCH * pitch;
+  if (!font || font->digit_step_count == 0) return std::max(MORE_THAN_PITCH * pitch, least);
+  const f64 widest = (pitch + 3 * font->digit_step) / 4;
+  const auto stand_close = [&](std::size_t k) {
+    return k > 0 && k < text_.size() && !text_[k].starts_line && are_digits(text_[k - 1], text_[k], pitch) &&
+           distance(text_[k - 1], text_[k]).boxes < widest;
+  };
+  const f64 limit = (pitch + font->digit_step) / 2 + line_excess(left, *font);
+  return std::max(stand_close(i - 1) || stand_close(i + 1) ? std::min(limit, widest) : limit, least);
 }
 
 bool GAP_JUDGE::are_digits(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 pitch) const {
@@ -383,7 +389,7 @@ bool GAP_JUDGE::are_digits(const TEXT_LETTER& left, const TEXT_LETTER& right, f6
 CHANGE GAP_JUDGE::digit_pitch_test(std::size_t i, f64 pitch) const {
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   const CENTRE_DISTANCE d = distance(left, right);
-  const f64 limit = step_limit(left, pitch), sum = d.strokes + d.boxes;
+  const f64 limit = step_limit(i, pitch), sum = d.strokes + d.boxes;
   const bool both = d.strokes >= limit && d.boxes >= limit;
   if (right.space) return both || sum >= 2 * limit ? part(right) : CHANGE::JOIN;
   return both || sum > 2 * limit ? CHANGE::SPLIT : CHANGE::NONE;

@@ -66,7 +66,7 @@ class GAP_JUDGE {
   bool is_in_word(std::size_t stroke, bool ends_word) const;
   f64 room_beside_one(std::size_t i, bool behind) const;
   f64 digit_pitch(const TEXT_LETTER& one) const;
-  f64 step_limit(const TEXT_LETTER& one, f64 pitch) const;
+  f64 step_limit(std::size_t i, f64 pitch) const;
   bool are_digits(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 pitch) const;
   CHANGE digit_pitch_test(std::size_t i, f64 pitch) const;
   CHANGE punct_digit_test(std::size_t first, std::size_t at, f64 pitch) const;
