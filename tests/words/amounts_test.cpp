@@ -16,6 +16,7 @@ struct NUMBER {
   std::u16string text;
   int end;
   bool ends_row = false;
+  std::size_t at_foot = std::u16string::npos;  // the letter that lies at the foot of the others
 };
 
 std::string settled(const std::vector<NUMBER>& numbers) {
@@ -27,7 +28,7 @@ std::string settled(const std::vector<NUMBER>& numbers) {
         I2BOX& box = line.clumps[i]->letters.front()->box;
         box.x0 = static_cast<i16>(number.end - DIGIT * static_cast<int>(number.text.size() - i));
         box.x1 = static_cast<i16>(box.x0 + 16);
-        if (number.text == u"-") box.y0 = static_cast<i16>(box.y1 - 4);
+        if (number.text == u"-" || i == number.at_foot) box.y0 = static_cast<i16>(box.y1 - 4);
       }
       if (number.ends_row) clump_set_flags(line.end(), CLUMP::LINE_END);
     });
@@ -51,4 +52,8 @@ TEST(Amounts, GetTheirFadedPointWhereTheColumnHasIt) {
   EXPECT_EQ(with({{u"RM21", 640}, {u"-", 660}, {u"09", 700, true}}), "12.50 RM3.75 9.50 RM21 . 09 ");
   EXPECT_EQ(with({{u"21", 660}, {u"09", 700, true}}), "12.50 RM3.75 9.50 21 09 ");
   EXPECT_EQ(settled({{u"12.50", 500}, {u"21", 440}, {u"09", 500}}), "12.50 21 09 ");
+}
+
+TEST(Amounts, HaveNoFigureAtTheFootOfOthers) {
+  EXPECT_EQ(settled({{u"541758", 500, false, 3}, {u"541758", 500}, {u"1702", 500, false, 0}}), "541.58 541758 1702 ");
 }

@@ -52,6 +52,13 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 
+TEST(Figures, HaveSlashesInDates) {
+  EXPECT_EQ(settled({{u"23104/2017"}, {u"15/10I18"}, {u"99104/2017"}, {u"23104"}}),
+            "23/04/2017 15/10/18 99104/2017 23104 ");
+}
+TEST(Figures, StandBetweenEqualBrackets) {
+  EXPECT_EQ(settled({{u"<6%)"}, {u"Amount<RM)"}, {u"i<n)"}, {u"<b>"}}), "(6%) Amount(RM) i<n) <b> ");
+}
 TEST(Figures, HaveTheirPlaceInPostcodes) {
   EXPECT_EQ(settled({{u"HG4"}, {u"IPA,"}, {u"NI"}, {u"9GU"}, {u"YO1O"}, {u"OAB."}, {u"Y03"}, {u"5QN"}}),
             "HG4 1PA, N1 9GU YO10 0AB. YO3 5QN ");

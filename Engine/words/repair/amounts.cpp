@@ -47,6 +47,19 @@ std::vector<DECIMAL_MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
   return marks;
 }
 
+// "541758": a point that dirt or blur has made larger passes for a figure, though it lies at the foot of those beside
+// it.
+void read_points(WORD_CHOICE& reading) {
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  const auto is_above = [](const WORD_ENTRY& figure, const I2BOX& point) {
+    return ChrUIsDigit(code_of(figure)) && 5 * point.y0 > 2 * figure.letter->box.y0 + 3 * figure.letter->box.y1;
+  };
+  for (std::size_t i = 1; i + 1 < entries.size(); ++i)
+    if (ChrUIsDigit(code_of(entries[i])) && is_above(entries[i - 1], entries[i].letter->box) &&
+        is_above(entries[i + 1], entries[i].letter->box))
+      read_letter_as(reading, i, '.');
+}
+
 // One page parts all decimals alike. A mark that is read otherwise, but looks like the others, is one of them.
 void settle_marks(std::span<const DECIMAL_MARK> marks) {
   constexpr f32 ALIKE = 1.4f;
@@ -179,6 +192,7 @@ std::size_t end_of_currency(std::u16string_view text) {
 }
 
 void settle_amounts(std::span<POLY_REGN* const> regions) {
+  for_chosen_words(regions, [](const CHOSEN_WORD& word) { read_points(word.reading); });
   const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
   settle_marks(marks);
   const TORN_AMOUNTS torn(marks);

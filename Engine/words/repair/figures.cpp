@@ -196,6 +196,35 @@ void read_postcode(const POLY_REGN& region, std::size_t word) {
   if (has_round_letter) read_letter_as(*before, 1, 'O');
 }
 
+// "23104/2017": a slash between the figures of a date passes for a one.
+void read_date(WORD_CHOICE& reading) {
+  constexpr std::string_view KINDS[] = {"99|99/9999", "99/99|9999", "99|99/99", "99/99|99"};
+  const std::u16string codes = codes_of(reading);
+  const auto fits = [&codes](std::string_view kind) {
+    return std::ranges::equal(codes, kind, [](u16 code, char as) {
+      return as == '9' ? ChrUIsDigit(code) : as == '|' ? is_one_of(code, u"1lI") : code == '/';
+    });
+  };
+  const auto number = [&codes](std::size_t i) { return 10 * (codes[i] - u'0') + codes[i + 1] - u'0'; };
+  if (std::ranges::none_of(KINDS, fits)) return;
+  const int first = number(0), second = number(3);
+  if (first == 0 || second == 0 || std::min(first, second) > 12 || std::max(first, second) > 31) return;
+  for (const std::size_t i : {2, 5})
+    if (codes[i] != '/') read_letter_as(reading, i, '/');
+}
+
+// "<6%)" and "Amount<RM)" open with the bracket that they close with.
+void read_open_bracket(WORD_CHOICE& reading) {
+  constexpr std::size_t SHORTEST = 3;  // of words; programs compare with shorter names
+  const std::u16string codes = codes_of(reading);
+  const std::size_t open = codes.find(u'<'), end = codes.find(u')');
+  if (open == codes.npos || end == codes.npos || end < open + 2 || codes.find_first_of(u"(>") != codes.npos) return;
+  const auto begin = codes.begin(), at = begin + static_cast<std::ptrdiff_t>(open);
+  if (open == 0 || (open >= SHORTEST && std::all_of(begin, at, ChrUIsAlpha) &&
+                    std::all_of(at + 1, begin + static_cast<std::ptrdiff_t>(end), ChrUIsUpper)))
+    read_letter_as(reading, open, '(');
+}
+
 // "= O;" assigns a number. With no figure beside it, it passes for the letter.
 void read_zero_behind_sign(const POLY_REGN& region, std::size_t word) {
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
@@ -360,6 +389,8 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_lone_zero(word.region, word.at, of_zeros);
     read_zero_behind_sign(word.region, word.at);
     read_postcode(word.region, word.at);
+    read_date(word.reading);
+    read_open_bracket(word.reading);
     read_ordinals(word.reading, word.region.language);
     read_inner_dots(word.reading);
     read_straight_sixes(word.reading, word.region.language);
