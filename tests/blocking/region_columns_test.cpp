@@ -151,6 +151,23 @@ TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
   EXPECT_EQ(page.letters(), letters - 3);
 }
 
+// With a number at each line, hardly a space is left on either side.
+TEST(RegionColumns, PartAtAGutterThatNumbersFillInEachLine) {
+  std::string figures;
+  for (i32 i = 10; i < 30; ++i) figures += std::to_string(i) + ' ';
+  TidyPage page({{20, 40, 75, 6}, {100.2, 40, 75, 6}, {95.8, 40, 4, 1, figures}});
+  const i32 letters = page.letters();
+  page.join_all();
+  const LETTER_GLIMPSE figure = [](CLUMP&, const DLIST<CLUMP>&, POLY_REGN&) { return u16{'5'}; };
+  REGION_LIST numbers;
+  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure, page.pass(), 300));
+  ASSERT_EQ(page.texts.size(), 2u);
+  EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
+  ASSERT_EQ(numbers.size(), 1u);
+  EXPECT_EQ(numbers[0]->lines.size(), 20);
+  EXPECT_EQ(page.letters(), letters - 40);
+}
+
 TEST(RegionColumns, PartTheFirstLineOfBothWhenItPassesForAText) {
   TidyPage page(TWO_COLUMNS);
   POLY_LIST columns, table_columns;

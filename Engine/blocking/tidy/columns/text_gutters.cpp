@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <span>
 #include <unordered_map>
 #include <unordered_set>
@@ -48,26 +49,19 @@ class GutterSearch {
   // Tries the edges at which most lines begin.
   void find(const POLY_BASE* frame, std::vector<TEXT_GUTTER>& gutters) const {
     if (size_ <= 0) return;
-    const std::vector<I2BOX> begins = begins_of_text();
-    std::vector<std::size_t> ends;  // of what begins at the edge of each
-    for (std::size_t first = 0, end = 0; first < begins.size(); ++first) {
-      while (end < begins.size() && begins[end].x0 <= begins[first].x0 + SAME_EDGE * size_) ++end;
-      ends.push_back(end);
-    }
-    for (std::size_t at = 0; at < begins.size();) {
-      std::size_t best = at;
-      for (std::size_t i = at; i < ends[at]; ++i)
-        if (ends[i] - i > ends[best] - best) best = i;
-      const std::span<const I2BOX> edge(begins.begin() + static_cast<std::ptrdiff_t>(best), ends[best] - best);
-      if (std::ssize(edge) >= LEAST_AT_EDGE) find_before(edge, frame, gutters);
-      at = ends[best];
-    }
+    for (const WIDTH& width : WIDTHS) find(width, frame, gutters);
   }
 
  private:
-  static constexpr std::ptrdiff_t LEAST_LINES = 10, LEAST_AT_EDGE = 8;
+  // Behind numbers at each line there may be less than a space; more lines must keep that free.
+  struct WIDTH {
+    f64 narrowest;  // heights of an "x"
+    std::ptrdiff_t least_lines, least_at_edge;
+    bool has_numbers;
+  };
+  static constexpr WIDTH WIDTHS[] = {{0.7, 10, 8, false}, {0.35, 16, 14, true}};
+  static constexpr std::ptrdiff_t LEAST_LINES = WIDTHS[0].least_lines;
   // Heights of an "x".
-  static constexpr f64 NARROWEST = 0.7;  // gutter
   static constexpr f64 SAME_EDGE = 0.5;
   static constexpr f64 BESIDE = 15;  // how far a line may be from a gutter
 
@@ -78,13 +72,30 @@ class GutterSearch {
     i32 middle() const { return middle_of(box).y; }
   };
 
+  void find(const WIDTH& width, const POLY_BASE* frame, std::vector<TEXT_GUTTER>& gutters) const {
+    const std::vector<I2BOX> begins = begins_of_text(width.narrowest);
+    std::vector<std::size_t> ends;  // of what begins at the edge of each
+    for (std::size_t first = 0, end = 0; first < begins.size(); ++first) {
+      while (end < begins.size() && begins[end].x0 <= begins[first].x0 + SAME_EDGE * size_) ++end;
+      ends.push_back(end);
+    }
+    for (std::size_t at = 0; at < begins.size();) {
+      std::size_t best = at;
+      for (std::size_t i = at; i < ends[at]; ++i)
+        if (ends[i] - i > ends[best] - best) best = i;
+      const std::span<const I2BOX> edge(begins.begin() + static_cast<std::ptrdiff_t>(best), ends[best] - best);
+      if (std::ssize(edge) >= width.least_at_edge) find_before(edge, width, frame, gutters);
+      at = ends[best];
+    }
+  }
+
   // Wherever text begins behind a gap that could be a gutter, from left to right.
-  std::vector<I2BOX> begins_of_text() const {
+  std::vector<I2BOX> begins_of_text(f64 narrowest) const {
     std::vector<I2BOX> begins;
     for (const LINE& line : lines_) {
       i32 end = -32767;
       for (const I2BOX& letter : line.letters) {
-        if (letter.x0 - end >= NARROWEST * size_) begins.push_back(letter);
+        if (letter.x0 - end >= narrowest * size_) begins.push_back(letter);
         end = std::max<i32>(end, letter.x1);
       }
     }
@@ -92,27 +103,62 @@ class GutterSearch {
     return begins;
   }
 
-  // Where the lines beside these letters end. Numbers at some of them end later.
-  i32 usual_end_before(std::span<const I2BOX> edge) const {
+  struct USUAL_END {
+    i32 x;
+    bool has_numbers = false;  // behind it, one for each line
+  };
+  // Where the lines beside these letters end. Numbers end later.
+  USUAL_END usual_end_before(std::span<const I2BOX> edge) const {
     const i32 reach = static_cast<i32>(BESIDE * size_);
     std::vector<i32> ends;
+    std::vector<I2BOX> short_words;
     for (const I2BOX& first : edge) {
-      i32 end = 0;
+      std::vector<I2BOX> before;
       letters_.for_each(I2BOX(first.x0 - reach, first.y0, first.x0, first.y1),
-                        [&](i32 i) { end = std::max<i32>(end, letters_[i].x1); });
-      if (end > 0 && end <= first.x0) ends.push_back(end);
+                        [&](i32 i) { before.push_back(letters_[i]); });
+      const auto last = std::ranges::max_element(before, {}, &I2BOX::x1);
+      if (last == before.end() || last->x1 > first.x0) continue;
+      ends.push_back(last->x1);
+      if (const I2BOX word = last_short_word(before); !word.is_empty()) short_words.push_back(word);
     }
-    if (ends.empty()) return edge.front().x0;
+    if (ends.empty()) return {edge.front().x0};
+    const auto is_column = [&](auto place_of) {
+      const auto usual = short_words.begin() + std::ssize(short_words) / 2;
+      std::ranges::nth_element(short_words, usual, {}, place_of);
+      const i32 place = place_of(*usual);
+      const auto is_there = [&](const I2BOX& word) { return 3 * std::abs(place_of(word) - place) <= size_; };
+      return 4 * std::ranges::count_if(short_words, is_there) >= 3 * std::ssize(ends);
+    };
+    if (4 * std::ssize(short_words) >= 3 * std::ssize(ends) &&
+        (is_column([](const I2BOX& word) { return i32{word.x1}; }) ||
+         is_column([](const I2BOX& word) { return (word.x0 + word.x1) / 2; })))
+      return {std::ranges::min(short_words, {}, &I2BOX::x0).x0, true};
     const auto usual = ends.begin() + 7 * std::ssize(ends) / 10;
     std::ranges::nth_element(ends, usual);
-    return *usual;
+    return {*usual};
+  }
+
+  // Nothing where the last word is longer than a number.
+  I2BOX last_short_word(std::vector<I2BOX>& letters) const {
+    constexpr std::ptrdiff_t MOST_FIGURES = 4;
+    constexpr f64 APART = 0.28;  // heights of an "x"
+    std::ranges::sort(letters, std::greater(), &I2BOX::x0);
+    const auto is_apart = [this](const I2BOX& right, const I2BOX& left) { return right.x0 - left.x1 > APART * size_; };
+    const auto first = std::ranges::adjacent_find(letters, is_apart);
+    if (first == letters.end() || first - letters.begin() >= MOST_FIGURES) return {};
+    I2BOX word;
+    for (auto letter = letters.begin(); letter <= first; ++letter) word |= *letter;
+    return word;
   }
 
   // Follows the lane before an edge down the page, from each letter that lies across it to the next.
-  void find_before(std::span<const I2BOX> edge, const POLY_BASE* frame, std::vector<TEXT_GUTTER>& gutters) const {
+  void find_before(std::span<const I2BOX> edge, const WIDTH& least, const POLY_BASE* frame,
+                   std::vector<TEXT_GUTTER>& gutters) const {
     constexpr i32 ALL = 32767;
     constexpr f64 HEADING = 1.6;  // times larger; it may have a space there
-    const i32 width = static_cast<i32>(NARROWEST * size_), right = edge.front().x0, left = usual_end_before(edge);
+    const i32 width = static_cast<i32>(least.narrowest * size_), right = edge.front().x0;
+    const auto [left, has_numbers] = usual_end_before(edge);
+    if (least.has_numbers && !has_numbers) return;
     std::vector<I2BOX> in_lane;
     letters_.for_each(I2BOX(right - width, -ALL, right - width / 4, ALL),
                       [&](i32 i) { in_lane.push_back(letters_[i]); });
@@ -124,9 +170,13 @@ class GutterSearch {
     i32 top = -ALL, bottom = -ALL;  // of the lane; of the last thing that stands in it
     std::ptrdiff_t filled = 0;      // lines
     const auto end_at = [&](i32 end) {
-      if (end - top < LEAST_LINES * size_) return;
+      if (end - top < least.least_lines * size_) return;
       TEXT_GUTTER gutter{frame, I2BOX(right - width, top, right - 1, end), left};
-      if (is_gutter(gutter.lane, filled)) gutters.push_back(gutter);
+      const auto is_known = [&gutter, this](const TEXT_GUTTER& other) {
+        return other.frame == gutter.frame && std::abs(other.lane.x1 - gutter.lane.x1) < size_ &&
+               other.lane.v_overlap(gutter.lane) > 0;
+      };
+      if (is_gutter(gutter.lane, filled, least) && std::ranges::none_of(gutters, is_known)) gutters.push_back(gutter);
     };
     for (const I2BOX& letter : in_lane) {
       if (letter.x0 >= left - 1 && letter.x1 < right + width / 2) {
@@ -142,7 +192,7 @@ class GutterSearch {
   }
 
   // Whether there is running text on both sides, and the one behind begins at the lane, which then ends with it.
-  bool is_gutter(I2BOX& lane, std::ptrdiff_t filled) const {
+  bool is_gutter(I2BOX& lane, std::ptrdiff_t filled, const WIDTH& least) const {
     constexpr std::ptrdiff_t LONG = 9;  // letters
     constexpr f64 INDENTED = 3;         // heights of an "x" up to a first or last line that begins elsewhere
     const i32 reach = static_cast<i32>(BESIDE * size_), edge = lane.x1 + 1 + static_cast<i32>(SAME_EDGE * size_);
@@ -167,8 +217,8 @@ class GutterSearch {
     lane.y0 = std::max<i32>(lane.y0, at_lane.y0 - static_cast<i32>(INDENTED * size_));
     lane.y1 = std::min<i32>(lane.y1, at_lane.y1 + static_cast<i32>(INDENTED * size_));
     const std::ptrdiff_t fewer = std::min(before, behind);
-    return fewer >= LEAST_LINES && 2 * long_before > before && 2 * long_behind > behind && at_edge >= LEAST_AT_EDGE &&
-           2 * at_edge > behind && 3 * filled <= fewer;
+    return fewer >= least.least_lines && 2 * long_before > before && 2 * long_behind > behind &&
+           at_edge >= least.least_at_edge && 2 * at_edge > behind && 3 * filled <= fewer;
   }
 
   // How many letters follow each other up to the next wide space.
