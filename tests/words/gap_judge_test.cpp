@@ -57,8 +57,10 @@ class GapJudge : public testing::Test {
   }
   ~GapJudge() override { fontstat_table_clear(page_fonts()); }
 
-  // What becomes of the gap before a letter. `gaps`: in pixels, before each letter; `usual_gap`: in the line.
-  static CHANGE judge(std::u16string_view word, const std::vector<int>& gaps, std::size_t at, f32 usual_gap = 0) {
+  // What becomes of the gap before a letter. `gaps`: in pixels, before each letter; `usual_gap`: in the line;
+  // `is_space`: whether it passes for one.
+  static CHANGE judge(std::u16string_view word, const std::vector<int>& gaps, std::size_t at, f32 usual_gap = 0,
+                      bool is_space = false) {
     constexpr int LETTER = 16, NARROW = 6;
     LATTICE letters(word);
     LINE_REC line;
@@ -75,13 +77,14 @@ class GapJudge : public testing::Test {
       LETTER_REC& letter = *clump.letters.front();
       x += gaps[i];
       letter.box.x0 = static_cast<i16>(x);
-      x += word[i] == u'.' || word[i] == u'l' ? NARROW : LETTER;
+      x += word[i] == u'.' || word[i] == u',' || word[i] == u'l' ? NARROW : LETTER;
       letter.box.x1 = static_cast<i16>(x);
       clump.box = letter.box;
       clump.baseline = 40, clump.x_line = 20;
       if (word[i] == u'f') add_arm(clump, ink);
       text.push_back({&letter, letter.chosen, &alternative, 0, static_cast<int>(i)});
     }
+    if (is_space) text[at].space = &letters.end();
     return GAP_JUDGE(letters.region, language_pack(), text).by_font(at);
   }
   // The clump has the ink of a stem then, and above the x-line that of an arm.
@@ -127,4 +130,10 @@ TEST_F(GapJudge, PartsTelephoneNumbers) {
   EXPECT_EQ(judge(u"0167252", {0, 2, 2, 2, 14, 2, 2}, 4, 12), CHANGE::SPLIT);
   EXPECT_EQ(judge(u"0167252", {0, 2, 2, 2, 5, 2, 2}, 4, 12), CHANGE::NONE);
   EXPECT_EQ(judge(u"0167252", {0, 14, 14, 14, 14, 14, 14}, 4, 12), CHANGE::NONE) << "below a bar code";
+}
+
+// Where a line is set tight, a quarter of an x-height parts two words, if the font's letters stand closer still.
+TEST_F(GapJudge, KeepsTheNarrowSpacesOfTightLines) {
+  EXPECT_NE(judge(u"atom", {0, 2, 5, 2}, 2, 0, true), CHANGE::JOIN);
+  EXPECT_EQ(judge(u"atom", {0, 2, 3, 2}, 2, 0, true), CHANGE::JOIN);
 }

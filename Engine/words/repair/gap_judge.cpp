@@ -183,16 +183,20 @@ i32 GAP_JUDGE::gap_between(const TEXT_LETTER& left, const TEXT_LETTER& right) co
 }
 
 // Whether a space is narrower than any that parts words, however few letters the font has shown. French sets its marks
-// off by such ones.
-bool GAP_JUDGE::is_too_narrow(std::size_t i) const {
-  constexpr f64 NARROWEST = 0.3;  // x-heights
+// off by such ones. Lines set tight have narrower ones, which are still wider than any gap between letters.
+bool GAP_JUDGE::is_too_narrow(std::size_t i, bool may_be_tight) const {
+  constexpr f64 NARROWEST = 0.3, NARROWEST_OF_TIGHT_LINES = 0.2;  // x-heights
   const TEXT_LETTER &left = text_[i - 1], &right = text_[i];
   const bool is_set_off = language_row(pack_.current_language).has(LANGUAGE::SPACED_MARKS) &&
                           (ChrUIsPunct(left.code()) || ChrUIsPunct(right.code()));
   if (!right.space || is_set_off) return false;
   const CLUMP& clump = *left.letter->first_clump;
   const std::optional<GAP> gap = measure(i);
-  return gap && std::max(gap->width, gap->expected) < NARROWEST * (clump.baseline - clump.x_line);
+  if (!gap) return false;
+  const bool are_figures = ChrUIsDigit(left.code()) && ChrUIsDigit(right.code());  // which stand in wide cells
+  const bool is_tight = may_be_tight && gap->parts_letters() && ChrUIsAlNum(right.code()) && !are_figures;
+  return std::max(gap->width, gap->expected) <
+         (is_tight ? NARROWEST_OF_TIGHT_LINES : NARROWEST) * (clump.baseline - clump.x_line);
 }
 
 CHANGE GAP_JUDGE::gap_test(std::size_t i, f32 letter_gap) const {

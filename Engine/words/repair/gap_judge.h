@@ -50,13 +50,15 @@ class GAP_JUDGE {
   // `letter_gap`: between the letters of a word set wide; 0: what the font keeps.
   CHANGE gap_test(std::size_t i, f32 letter_gap = 0) const;
 
+  // Whether a space is none by its width. `may_be_tight`: words may stand closer on this line than they usually do.
+  bool is_too_narrow(std::size_t i, bool may_be_tight = true) const;
+
   CENTRE_DISTANCE distance(const TEXT_LETTER& left, const TEXT_LETTER& right) const;
 
  private:
   struct GAP;  // one gap, measured
   std::optional<GAP> measure(std::size_t i, f32 letter_gap = 0) const;
   i32 gap_between(const TEXT_LETTER& left, const TEXT_LETTER& right) const;
-  bool is_too_narrow(std::size_t i) const;
   bool is_set_off(std::size_t i) const;
   bool is_bound(std::size_t i) const;
   bool is_in_time(std::size_t i) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -63,7 +64,7 @@ class SPACING {
   CHANGE judge(std::size_t i, REPAIR kind) const {
     if (kind == REPAIR::COMPOUNDS) return text_[i].after_joint ? judge_.compound_test(i) : CHANGE::NONE;
     if (kind == REPAIR::BY_GAP) return judge_.by_gap(i);
-    if (one_joins_run(i)) return CHANGE::JOIN;
+    if (one_joins_run(i) || (judge_.is_too_narrow(i, false) && are_halves(i))) return CHANGE::JOIN;
     const CHANGE change = judge_.by_font(i);
     if (change == CHANGE::JOIN && are_two_words(i)) return CHANGE::NONE;
     return change;
@@ -121,19 +122,35 @@ class SPACING {
            static_cast<f32>(gap_before(i)) >= PART * static_cast<f32>(narrowest);
   }
 
-  // Between an "f" and a "y" a space may look no wider than others between letters.
-  bool are_two_words(std::size_t i) const {
-    constexpr std::size_t SHORTEST = 2;
+  // The letters beside a space, of both words.
+  struct NEIGHBOURS {
+    std::u16string before, after;
+  };
+  std::optional<NEIGHBOURS> words_beside(std::size_t i) const {
     const TEXT_LETTER &last = text_[i - 1], &first = text_[i];
     if (!dictionary_ || last.word == first.word || !ChrUIsAlpha(last.code()) || !ChrUIsAlpha(first.code()))
-      return false;
+      return std::nullopt;
     const std::u16string &before = word_choice_text(*last.word->readings.front()),
                          &after = word_choice_text(*first.word->readings.front());
     const auto left = std::ranges::find_if(before, ChrUIsAlpha);
     const auto right = std::find_if_not(after.begin(), after.end(), ChrUIsAlpha);
-    const std::u16string a(left, before.end()), b(after.begin(), right);
-    return a.size() >= SHORTEST && b.size() >= SHORTEST && dictionary_->has_word(a) && dictionary_->has_word(b) &&
-           !dictionary_->has_word(a + b);
+    return NEIGHBOURS{{left, before.end()}, {after.begin(), right}};
+  }
+
+  // Between an "f" and a "y" a space may look no wider than others between letters.
+  bool are_two_words(std::size_t i) const {
+    constexpr std::size_t SHORTEST = 2;
+    const std::optional<NEIGHBOURS> words = words_beside(i);
+    return words && words->before.size() >= SHORTEST && words->after.size() >= SHORTEST &&
+           dictionary_->has_word(words->before) && dictionary_->has_word(words->after) &&
+           !dictionary_->has_word(words->before + words->after);
+  }
+
+  // "Th e": a word in two pieces that are none.
+  bool are_halves(std::size_t i) const {
+    const std::optional<NEIGHBOURS> words = words_beside(i);
+    return words && dictionary_->has_word(words->before + words->after) &&
+           !(dictionary_->has_word(words->before) && dictionary_->has_word(words->after));
   }
 
   // --- A "1" that leaves more room than other figures ---
