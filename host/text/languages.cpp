@@ -22,7 +22,8 @@ constexpr LANGUAGE ROWS[] = {
      .name = "English",
      .locale = "en",
      .more_letters = u"éèêöüäáàâóíñçøåôúï",
-     .traits = SAYS_I | POSSESSIVE_S | ORDINAL_ST | WORD_ILL | FEW_ENDINGS | CLEAR_TO_CSEL | OWN_ACCENTS | PLAIN_LISTS,
+     .traits = SAYS_I | POSSESSIVE_S | ORDINAL_ST | WORD_ILL | FEW_ENDINGS | CLEAR_TO_CSEL | OWN_ACCENTS | PLAIN_LISTS |
+               DECIMAL_POINT,
      .word_list = "american-english",
      .word_letters = u"aI",
      .other_list = "british-english",

@@ -34,6 +34,7 @@ struct LANGUAGE {
     CLEAR_TO_CSEL = 0x10000,    // csel tells its letters best
     OWN_ACCENTS = 0x20000,      // and those in `more_letters`; print of others has all that foreign names bring
     PLAIN_LISTS = 0x40000,      // its word lists have foreign words without their accents
+    DECIMAL_POINT = 0x80000,    // commas part thousands
   };
 
   i32 number = LANG_NONE;        // of the host

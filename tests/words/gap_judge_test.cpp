@@ -137,3 +137,13 @@ TEST_F(GapJudge, KeepsTheNarrowSpacesOfTightLines) {
   EXPECT_NE(judge(u"atom", {0, 2, 5, 2}, 2, 0, true), CHANGE::JOIN);
   EXPECT_EQ(judge(u"atom", {0, 2, 3, 2}, 2, 0, true), CHANGE::JOIN);
 }
+
+// What stands before the comma has no thousands to part.
+TEST_F(GapJudge, TellsListsOfFiguresFromNumbers) {
+  FONTSTAT& font = *page_fonts().fonts[1];
+  font.digit_pair_vote = font.digit_punct_vote = 1;
+  font.digit_pitch = 18, font.digit_pitch_count = 1;
+  EXPECT_EQ(judge(u"1994,326", {0, 2, 2, 2, 2, 10, 2, 2}, 5), CHANGE::SPLIT);
+  EXPECT_EQ(judge(u"1994,326", {0, 2, 2, 2, 2, 4, 2, 2}, 5), CHANGE::NONE);
+  EXPECT_EQ(judge(u"94,326", {0, 2, 2, 10, 2, 2}, 3), CHANGE::NONE);
+}

@@ -412,9 +412,22 @@ CHANGE GAP_JUDGE::punct_digit_test(std::size_t first, std::size_t at, f64 pitch)
       font.digit_step_count > 0 ? font.digit_step / 2 + pitch + line_excess(left, font) : (MORE_THAN_PITCH + 1) * pitch;
   const bool is_near = d.strokes + d.boxes <= 2 * std::max(step, (LEAST_MORE_THAN_PITCH + 1) * pitch);
   const bool keep_cells = font.digit_punct_vote >= 1 && (font.digit_step_count < 1 || font.digit_step >= 1.75 * pitch);
+  const auto is_apart = [&] { return stands_apart(left, text_[first + 1], right, pitch); };
   const bool is_one_number =
-      is_near && (spacing_punc_fix == BY_GAPS ? !stands_apart(left, text_[first + 1], right, pitch) : keep_cells);
+      is_near && (spacing_punc_fix == BY_GAPS ? !is_apart() : keep_cells && !(parts_list(first + 1) && is_apart()));
   return is_one_number ? keep_whole(text_[at]) : gap_test(at);
+}
+
+// Whether a comma between two figures is none of a number, as in "1994, 112": it parts neither thousands nor decimals.
+bool GAP_JUDGE::parts_list(std::size_t comma) const {
+  constexpr std::size_t GROUP = 3;
+  if (text_[comma].code() != ',') return false;
+  std::size_t begin = comma, end = comma + 1;
+  while (begin > 0 && !text_[begin].space && !text_[begin].starts_line && ChrUIsDigit(text_[begin - 1].code())) --begin;
+  while (end < text_.size() && ChrUIsDigit(text_[end].code()) && (end == comma + 1 || !text_[end].space)) ++end;
+  const std::size_t before = comma - begin, behind = end - comma - 1;
+  const bool has_decimals = !language_row(pack_.current_language).has(LANGUAGE::DECIMAL_POINT) && behind < GROUP;
+  return before > GROUP || (behind != GROUP && !has_decimals);
 }
 
 // Whether a mark stands farther from the cells of the figures around it than half of what parts words and letters.

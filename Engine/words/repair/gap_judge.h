@@ -72,6 +72,7 @@ class GAP_JUDGE {
   bool are_digits(const TEXT_LETTER& left, const TEXT_LETTER& right, f64 pitch) const;
   CHANGE digit_pitch_test(std::size_t i, f64 pitch) const;
   CHANGE punct_digit_test(std::size_t first, std::size_t at, f64 pitch) const;
+  bool parts_list(std::size_t comma) const;
   bool stands_apart(const TEXT_LETTER& left, const TEXT_LETTER& mark, const TEXT_LETTER& right, f64 pitch) const;
   std::size_t mark_beside(std::size_t i) const;
   CHANGE by_mark(std::size_t mark, std::size_t i) const;
