@@ -9,6 +9,7 @@
 #include "Engine/pcon/rectangles/graphic_rects.h"
 #include "Engine/pcon/rectangles/rectangle_sets.h"
 #include "Orvel/display/display.h"
+#include "Orvel/finish/bar_charts.h"
 #include "Orvel/finish/whole_pictures.h"
 #include "Orvel/records/page_context.h"
 #include "host/base/log.h"
@@ -39,6 +40,24 @@ bool is_all_picture(const CPage& page, const std::vector<std::vector<tagRECT>>& 
   int others = 0;
   for (int i = 0; i < page.OCRZoneCount(); ++i) others += intersection(page.OCRZone(i).rect, *all).is_empty();
   return others <= FEW_OTHERS;
+}
+
+// Which zones hold nothing but a few short words, as the scales of charts do: figures, whatever they were read as.
+std::vector<bool> find_scales(CPage& page) {
+  constexpr i32 LONGEST = 3, MOST = 40;  // letters
+  std::vector<i32> letters(static_cast<std::size_t>(page.OCRZoneCount()));
+  i32 count = 0, in_word = 0;
+  const LETTER* const text = page.GetText(count);
+  for (i32 i = 0; i < count; ++i) {
+    const std::size_t zone = text[i].zone;
+    if (zone >= letters.size()) continue;
+    const bool starts_word = i == 0 || text[i].line_start & 1 || text[i - 1].zone != zone || text[i - 1].code == ' ';
+    in_word = starts_word ? 1 : in_word + 1;
+    letters[zone] += text[i].code == ' ' ? 0 : in_word > LONGEST ? MOST : 1;
+  }
+  std::vector<bool> are_scales;
+  for (const i32 all : letters) are_scales.push_back(all > 0 && all < MOST);
+  return are_scales;
 }
 
 void add_frame_sides(const CPage& page, const tagRECT& whole, std::vector<tagRECT>& obstacles) {
@@ -238,24 +257,31 @@ void SimplifyZones(CPage& page, const PIXELS&) {
   const tagRECT whole{0, 0, size.cx, size.cy};
 
   std::vector<std::vector<tagRECT>> pictures;
-  std::vector<tagRECT> obstacles;
+  std::vector<tagRECT> obstacles, scales;
   std::vector<int> replaced;
+  const std::vector<bool> are_scales = find_scales(page);
   for (int i = 0; i < page.OCRZoneCount(); ++i) {
     const CZone& zone = page.OCRZone(i);
-    if (is_free_picture(zone))
+    if (is_free_picture(zone)) {
       replaced.push_back(i), pictures.push_back(zone.rects);
-    else
-      obstacles.insert(obstacles.end(), zone.rects.begin(), zone.rects.end());
+      continue;
+    }
+    std::vector<tagRECT>& list = are_scales[static_cast<std::size_t>(i)] ? scales : obstacles;
+    list.insert(list.end(), zone.rects.begin(), zone.rects.end());
   }
-  if (!replaced.empty()) {
+  const std::vector<tagRECT> charts = find_bar_charts(page, dpi.cx);
+  for (const tagRECT& chart : charts) delete_frames_inside(page, chart), pictures.push_back({chart});
+  if (!pictures.empty()) {
     add_frame_sides(page, whole, obstacles);
     const bool textual_pdf = page.isTextualPdf();
     const CImage* const ink = page.GetImage(image);
     if (!textual_pdf && ink && ink->bpp == 1) {
-      std::span<const tagRECT> photographs;
-      if (page.engine_ctx) photographs = page.engine_ctx->photographs;
-      pictures = whole_pictures(*ink, {pictures, photographs, obstacles});
+      std::vector<tagRECT> photographs = charts;
+      if (const LocateOrvelCtx* const context = page.engine_ctx)
+        photographs.insert(photographs.end(), context->photographs.begin(), context->photographs.end());
+      pictures = whole_pictures(*ink, {pictures, photographs, obstacles, scales});
     }
+    obstacles.insert(obstacles.end(), scales.begin(), scales.end());
     const bool is_picture = is_all_picture(page, pictures, size);
     if (textual_pdf || is_picture) {
       std::vector<tagRECT> areas;

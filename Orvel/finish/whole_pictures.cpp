@@ -53,6 +53,7 @@ class PICTURE_SEARCH {
 
     std::vector<std::vector<tagRECT>> found;
     std::vector<tagRECT> taken(places_.obstacles.begin(), places_.obstacles.end());
+    taken.insert(taken.end(), places_.scales.begin(), places_.scales.end());
     for (const PICTURE& picture : pictures_) {
       if (is_scrap(picture.box)) continue;
       std::vector<tagRECT> rects = rectangles_of(picture, taken);

@@ -15,6 +15,7 @@ struct PICTURE_PLACES {
   std::span<const std::vector<tagRECT>> zones;  // that hold the pictures
   std::span<const tagRECT> photographs;         // known from the greys; light ones have no ink
   std::span<const tagRECT> obstacles;           // text and the sides of frames
+  std::span<const tagRECT> scales;              // texts that may stand within a drawing
 };
 
 // One list of rectangles for each picture, from top to bottom. `ink` is the page in black and white.

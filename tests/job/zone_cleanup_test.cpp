@@ -105,5 +105,28 @@ TEST_F(ZoneCleanup, RulesEndAtPicturesAndFramesOfPicturesGo) {
   EXPECT_EQ(page.Line(1).x1, 1017);
 }
 
+// Bars that are filled are frames, the sides of others are rules. Those of a table are of one height.
+TEST_F(ZoneCleanup, BarChartsArePictures) {
+  const auto pictures_with = [this](bool are_filled, i32 step) {
+    for (int i = page.OCRZoneCount(); i-- > 0;) page.DeleteOCRZone(i);
+    page.DeleteLine(-1);
+    while (page.FrameCount() > 0) page.DeleteFrame(0);
+    for (i32 bar = 0; bar < 3; ++bar) {
+      const i32 left = 500 + 150 * bar, top = 800 - step * bar;
+      if (are_filled) page.InsertFrame(-1, {.rect = {left, top, left + 100, 1000}, .fill = 0x808080});
+      for (const i32 x : {left, left + 100})
+        if (!are_filled) page.InsertLine(-1, {.x1 = x, .y1 = top, .x2 = x, .y2 = 1000, .width = 4, .flags = 0});
+    }
+    page.InsertLine(-1, {.x1 = 450, .y1 = 1000, .x2 = 950, .y2 = 1000, .width = 4, .flags = RLINE_HORIZONTAL});
+    SimplifyZones(page, PIXELS(*page.GetImage(IMAGE_OCR)));
+    return page.OCRZoneCount();
+  };
+  EXPECT_EQ(pictures_with(true, 100), 1);
+  EXPECT_EQ(page.OCRZone(0).rect, (tagRECT{450, 600, 951, 1001}));
+  EXPECT_EQ(page.FrameCount(), 0);
+  EXPECT_EQ(pictures_with(false, 100), 1);
+  EXPECT_EQ(pictures_with(false, 0), 0);
+}
+
 }  // namespace
 }  // namespace zenk
