@@ -60,8 +60,9 @@ TEST(Figures, StandBetweenEqualBrackets) {
   EXPECT_EQ(settled({{u"<6%)"}, {u"Amount<RM)"}, {u"i<n)"}, {u"<b>"}}), "(6%) Amount(RM) i<n) <b> ");
 }
 TEST(Figures, HaveTheirPlaceInPostcodes) {
-  EXPECT_EQ(settled({{u"HG4"}, {u"IPA,"}, {u"NI"}, {u"9GU"}, {u"YO1O"}, {u"OAB."}, {u"Y03"}, {u"5QN"}}),
-            "HG4 1PA, N1 9GU YO10 0AB. YO3 5QN ");
+  EXPECT_EQ(
+      settled({{u"HG4"}, {u"IPA,"}, {u"NI"}, {u"9GU"}, {u"YO1O"}, {u"OAB."}, {u"Y03"}, {u"5QN"}, {u"YO4"}, {u"4LP"}}),
+      "HG4 1PA, N1 9GU YO10 0AB. YO3 5QN YO4 4LP ");
   EXPECT_EQ(settled({{u"GO"}, {u"OLD"}, {u"HI"}, {u"2ND"}, {u"A4"}, {u"ILLS"}}), "GO OLD HI 2ND A4 ILLS ");
 }
 

@@ -174,7 +174,7 @@ void read_postcode(const POLY_REGN& region, std::size_t word) {
   WORD_CHOICE& reading = *region.chosen_words[word].reading;
   const std::u16string place = codes_of(reading).substr(0, PLACE.size());
   std::u16string area = before ? codes_of(*before) : place;
-  const bool has_round_letter = area.size() > 2 && area[1] == '0' && is_one_of(area[0], u"CPSY");  // "YO3"
+  const bool has_round_letter = area.size() > 2 && is_one_of(area[1], u"0O") && is_one_of(area[0], u"CPSY");  // "YO3"
   if (has_round_letter) area[1] = 'O';
   const auto fits = [](const std::u16string& codes, std::string_view kinds) {
     return std::ranges::equal(codes, kinds, [](u16 code, char kind) {
