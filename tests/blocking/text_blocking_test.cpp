@@ -326,6 +326,18 @@ TEST(TextBlocking, ColumnsInTheOrderOfTheAlphabetAreReadOneByOne) {
   }
 }
 
+// Two names to a letter, each with a telephone number.
+TEST(TextBlocking, NamesKeepTheirNumbers) {
+  BlockedPage page;
+  const std::vector<i32> heights{100, 130, 160, 190, 220, 250, 280, 310};
+  for (const i32 x : {100, 550}) page.text(x, heights, 6), page.text(x + 250, heights, 4);
+  page.read_letters_by([](const CLUMP& letter, const DLIST<CLUMP>&, const POLY_REGN&) {
+    const i32 x = letter.box.x0, in_column = x < 550 ? x - 100 : x - 550;
+    return static_cast<u16>(in_column < 250 ? 'a' + letter.box.y0 / 60 + (x < 550 ? 0 : 8) : '5');
+  });
+  EXPECT_EQ(page.block(), "99,99,461,331 549,99,911,331");
+}
+
 TEST(TextBlocking, StrayMarksAreNoText) {
   const struct {
     const char* name;

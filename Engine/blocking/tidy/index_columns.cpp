@@ -77,6 +77,20 @@ std::u16string begin_of(const LINE_REC& line, const LETTER_GLIMPSE& glimpse) {
   return begin;
 }
 
+// Telephone numbers and the like, which belong to the names before them.
+void join_numbers(std::vector<COLUMN>& columns, const LETTER_GLIMPSE& glimpse) {
+  constexpr std::size_t ENOUGH = 16;  // entries
+  for (std::size_t i = columns.size(); i-- > 1;) {
+    const std::span<const LINE_REC* const> entries(columns[i].entries);
+    const auto some = entries.first(std::min(ENOUGH, entries.size()));
+    const auto has_word = [&glimpse](const LINE_REC* line) { return begin_of(*line, glimpse).size() > 2; };
+    if (some.empty() || 4 * std::ranges::count_if(some, has_word) > std::ssize(some)) continue;
+    REGION_LIST& texts = columns[i - 1].texts;
+    texts.insert(texts.end(), columns[i].texts.begin(), columns[i].texts.end());
+    columns.erase(columns.begin() + static_cast<std::ptrdiff_t>(i));
+  }
+}
+
 using BEGINS = std::vector<std::u16string>;
 
 // As one follows the other in a dictionary. Letters that touch are misread, so some may stand out of the row: the
@@ -93,7 +107,10 @@ bool are_in_order(const BEGINS& begins) {
   }
   const std::set<std::u16string_view> different(begins.begin(), begins.end());  // from a column of units
   const std::size_t least = begins.size() < MANY ? 3 * begins.size() / 4 : 3 * begins.size() / 5;
-  return row.size() >= least && 2 * different.size() > begins.size();
+  // Many people have one name.
+  const bool are_sorted = 8 * row.size() >= 7 * begins.size();
+  const bool are_different = are_sorted ? 4 * different.size() >= begins.size() : 2 * different.size() > begins.size();
+  return row.size() >= least && are_different;
 }
 
 // Whether the entries of both columns are in one order. Abbreviations and what they mean are in order, too, but begin
@@ -128,20 +145,25 @@ std::vector<REGION_LIST> find_index_columns(const REGION_LIST& texts, const LETT
   const i32 line_height = typical_height(lines);
   std::vector<COLUMN> columns = find_columns(lines, line_height);
   for (POLY_REGN* text : texts) {
-    const auto begins_right = [line_height](i32 x) {
-      return [=](const COLUMN& c) { return c.from > x + line_height / 2; };
+    if (text->lines.empty()) continue;
+    const auto holds_text = [&](const COLUMN& column) {
+      return 2 * (std::min<i32>(column.to, text->box.x1) - std::max<i32>(column.from, text->box.x0)) > line_height;
     };
-    const auto next = std::ranges::find_if(columns, begins_right(text->box.x0));
-    const bool reaches_over = next != std::ranges::find_if(columns, begins_right(text->box.x1 - line_height));
-    if (text->lines.empty() || next == columns.begin() || reaches_over) continue;
-    const auto column = next - 1;
+    auto column = std::ranges::find_if(columns, holds_text);
+    if (column != columns.end() && std::any_of(column + 1, columns.end(), holds_text)) continue;
+    if (column == columns.end()) {  // the last number of a long entry
+      const auto next =
+          std::ranges::find_if(columns, [text](const COLUMN& other) { return other.from > text->box.x0; });
+      if (next == columns.begin()) continue;
+      column = next - 1;
+    }
     column->texts.push_back(text);
     column->entries.insert(column->entries.end(), text->lines.begin(), text->lines.end());
   }
-  std::erase_if(columns, [](COLUMN& column) {
+  for (COLUMN& column : columns)
     if (!column.entries.empty()) keep_entries(column);
-    return std::ssize(column.entries) < LEAST_ENTRIES;
-  });
+  join_numbers(columns, glimpse);
+  std::erase_if(columns, [](const COLUMN& column) { return std::ssize(column.entries) < LEAST_ENTRIES; });
   std::vector<REGION_LIST> found;
   bool is_followed = false;
   for (std::size_t i = 0; i < columns.size(); ++i) {
