@@ -29,6 +29,7 @@
 
 #include "drawn/dice.h"
 #include "drawn/scan_damage.h"
+#include "drawn/typed_page.h"
 
 namespace zenk {
 namespace {
@@ -49,7 +50,9 @@ struct WAY {
   f32 scale;  // of a drawing at 300 dpi
   i32 dpi;
   ScanDamage damage;
-  bool fades = false;  // a grey scan, whose print is paler from row to row
+  // A scan of two values; a grey one, whose print is paler from row to row; the page's words typed anew, which wants
+  // the fonts of `script/install train`.
+  enum : u8 { cut, fading, typed } kind = cut;
 };
 
 const WAY WAYS[] = {
@@ -59,7 +62,8 @@ const WAY WAYS[] = {
     {"worn", 1, 300, {.uneven = {0.15, 40}, .worn = {0.15, 4}, .blur = 1, .grain = {.amount = 0.1}, .threshold = 0.4}},
     {"coarse", 2 / 3.f, 200, {.blur = 0.6, .grain = {.amount = 0.05}, .threshold = 0.5}},
     {"small", 0.65f, 300, {.blur = 0.7, .grain = {.amount = 0.05}, .threshold = 0.45}},
-    {"faded", 1, 300, {.blur = 1.1}, true},
+    {"faded", 1, 300, {.blur = 1.1}, WAY::fading},
+    {"typed", 1, 300, {}, WAY::typed},
 };
 
 GreyStrip ink_of(PIX* grey) {
@@ -103,10 +107,33 @@ void scan(const fs::path& page, const WAY& way, const fs::path& to) {
   const u32 seed = static_cast<u32>(fs::file_size(page));
   WAY seeded = way;
   seeded.damage.grain.seed = seeded.damage.uneven.seed = seed, seeded.damage.worn.seed = seed + 1;
-  const PixPtr scan =
-      way.fades ? faded_scan(ink_of(scaled.get()), drawn::Dice(seed)) : cut_scan(ink_of(scaled.get()), seeded);
+  const PixPtr scan = way.kind == WAY::fading ? faded_scan(ink_of(scaled.get()), drawn::Dice(seed))
+                                              : cut_scan(ink_of(scaled.get()), seeded);
   pixSetResolution(scan.get(), way.dpi, way.dpi);
   if (pixWrite(to.c_str(), scan.get(), IFF_PNG)) throw std::runtime_error("cannot write " + to.string());
+}
+
+// On paper of its own, at any resolution, as a JPEG, and its text beside it.
+void type(const fs::path& page, const fs::path& to) {
+  std::ifstream file(fs::path(page).replace_extension(".txt"));
+  const std::string text{std::istreambuf_iterator<char>(file), {}};
+  drawn::Dice dice(text.size());
+  const drawn::TypedPage typed = drawn::typed_page(text, dice.next());
+  const f64 paper = dice.between(170, 250), ink = dice.between(0.45, 0.95), grain = dice.between(0, 5);
+  const PixPtr pix(pixCreate(typed.ink.width, typed.ink.height, 8));
+  for (i32 y = 0; y < typed.ink.height; ++y) {
+    l_uint32* const row = pixGetData(pix.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(pix.get());
+    for (i32 x = 0; x < typed.ink.width; ++x) {
+      const f64 grey = paper * (1 - ink * typed.ink.row(y)[x]) + dice.between(-2 * grain, 2 * grain);
+      SET_DATA_BYTE(row, x, static_cast<u8>(std::clamp(grey, 0., 255.)));
+    }
+  }
+  constexpr i32 RESOLUTIONS[] = {150, 200, 240, 300, 300};
+  const i32 dpi = RESOLUTIONS[dice.below(std::size(RESOLUTIONS))];
+  const PixPtr scan(pixScaleAreaMap(pix.get(), static_cast<f32>(dpi) / 300, static_cast<f32>(dpi) / 300));
+  pixSetResolution(scan.get(), dpi, dpi);
+  if (pixWriteJpeg(to.c_str(), scan.get(), 75, 0)) throw std::runtime_error("cannot write " + to.string());
+  std::ofstream(fs::path(to).replace_extension(".txt")) << typed.text;
 }
 
 // --- Words ---
@@ -169,9 +196,10 @@ void judge(const std::string& readpage, const fs::path& folder, const WAY& way) 
   std::atomic<std::size_t> next = 0;
   const auto work = [&] {
     for (std::size_t i = next++; i < pages.size(); i = next++) {
-      const fs::path image = folder / way.name / pages[i].filename();
-      if (!fs::exists(image)) scan(pages[i], way, image);
-      results[i] = read(readpage, image, fs::path(pages[i]).replace_extension(".txt"));
+      const bool typed = way.kind == WAY::typed;
+      const fs::path image = (folder / way.name / pages[i].filename()).replace_extension(typed ? ".jpg" : ".png");
+      if (!fs::exists(image)) typed ? type(pages[i], image) : scan(pages[i], way, image);
+      results[i] = read(readpage, image, fs::path(typed ? image : pages[i]).replace_extension(".txt"));
     }
   };
   std::vector<std::jthread> workers;

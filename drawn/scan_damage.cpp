@@ -317,9 +317,7 @@ void choose_dots(f64 em, Dice& dice, ScanDamage& damage) {
   if (dot > 1) damage.dot = dot;  // finer ones are never seen
 }
 
-std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
-  if (damage.dot > 0) print_dots(strip, damage.dot, damage.dot_size);
-  if (damage.coarse) strip = halved(strip);
+void age_ink(GreyStrip& strip, const ScanDamage& damage) {
   if (damage.spread > 0) swell(strip, damage.spread, damage.flow);
   if (damage.clog > 0) clog(strip, damage.clog_reach, damage.clog);
   if (damage.uneven.depth > 0) wear(strip, damage.uneven);
@@ -333,6 +331,12 @@ std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
   if (damage.smear > 0)
     damage.smeared_down ? blur_down(strip, Bell(damage.smear)) : blur_across(strip, Bell(damage.smear));
   if (damage.grain.amount > 0) roughen(strip, damage.grain);
+}
+
+std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
+  if (damage.dot > 0) print_dots(strip, damage.dot, damage.dot_size);
+  if (damage.coarse) strip = halved(strip);
+  age_ink(strip, damage);
   f64 threshold = damage.threshold;
   if (damage.coarse) {
     if (damage.enlarged_as_bits) strip = grey_again(strip, above(strip, std::exchange(threshold, 0.5)));

@@ -55,6 +55,8 @@ ScanDamage any_grey_damage(f64 em, bool coarse, Dice& dice, bool clogged = false
 // Printers that print with dots: needles, and the heated dots of tills.
 void choose_dots(f64 em, Dice& dice, ScanDamage& damage);
 
+// What happens to the ink before it is cut into black and white.
+void age_ink(GreyStrip& strip, const ScanDamage& damage);
 // Black pixels (1) of a strip of letters. In a coarse scan width and height must be even.
 std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage);
 // The same without damage.
