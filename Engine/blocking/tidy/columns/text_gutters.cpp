@@ -111,44 +111,33 @@ class GutterSearch {
   USUAL_END usual_end_before(std::span<const I2BOX> edge) const {
     const i32 reach = static_cast<i32>(BESIDE * size_);
     std::vector<i32> ends;
-    std::vector<I2BOX> short_words;
+    std::vector<std::pair<i32, i32>> gap_ends;  // 1 where one that a number may follow begins, -1 behind it
     for (const I2BOX& first : edge) {
       std::vector<I2BOX> before;
       letters_.for_each(I2BOX(first.x0 - reach, first.y0, first.x0, first.y1),
                         [&](i32 i) { before.push_back(letters_[i]); });
-      const auto last = std::ranges::max_element(before, {}, &I2BOX::x1);
-      if (last == before.end() || last->x1 > first.x0) continue;
-      ends.push_back(last->x1);
-      if (const I2BOX word = last_short_word(before); !word.is_empty()) short_words.push_back(word);
+      std::ranges::sort(before, std::greater(), &I2BOX::x1);
+      if (before.empty() || before.front().x1 > first.x0) continue;
+      ends.push_back(before.front().x1);
+      add_gaps_before_figures(before, gap_ends);
     }
     if (ends.empty()) return {edge.front().x0};
-    const auto is_column = [&](auto place_of) {
-      const auto usual = short_words.begin() + std::ssize(short_words) / 2;
-      std::ranges::nth_element(short_words, usual, {}, place_of);
-      const i32 place = place_of(*usual);
-      const auto is_there = [&](const I2BOX& word) { return 3 * std::abs(place_of(word) - place) <= size_; };
-      return 4 * std::ranges::count_if(short_words, is_there) >= 3 * std::ssize(ends);
-    };
-    if (4 * std::ssize(short_words) >= 3 * std::ssize(ends) &&
-        (is_column([](const I2BOX& word) { return i32{word.x1}; }) ||
-         is_column([](const I2BOX& word) { return (word.x0 + word.x1) / 2; })))
-      return {std::ranges::min(short_words, {}, &I2BOX::x0).x0, true};
+    std::ranges::sort(gap_ends);
+    std::ptrdiff_t open = 0;
+    for (const auto& [x, change] : gap_ends)
+      if (open += change; 5 * open >= 4 * std::ssize(ends)) return {x, true};
     const auto usual = ends.begin() + 7 * std::ssize(ends) / 10;
     std::ranges::nth_element(ends, usual);
     return {*usual};
   }
 
-  // Nothing where the last word is longer than a number.
-  I2BOX last_short_word(std::vector<I2BOX>& letters) const {
-    constexpr std::ptrdiff_t MOST_FIGURES = 4;
-    constexpr f64 APART = 0.28;  // heights of an "x"
-    std::ranges::sort(letters, std::greater(), &I2BOX::x0);
-    const auto is_apart = [this](const I2BOX& right, const I2BOX& left) { return right.x0 - left.x1 > APART * size_; };
-    const auto first = std::ranges::adjacent_find(letters, is_apart);
-    if (first == letters.end() || first - letters.begin() >= MOST_FIGURES) return {};
-    I2BOX word;
-    for (auto letter = letters.begin(); letter <= first; ++letter) word |= *letter;
-    return word;
+  static void add_gaps_before_figures(std::span<const I2BOX> letters, std::vector<std::pair<i32, i32>>& gap_ends) {
+    constexpr std::size_t MOST_FIGURES = 4;
+    for (std::size_t i = 0; i < MOST_FIGURES && i + 1 < letters.size(); ++i) {
+      if (letters[i].x0 <= letters[i + 1].x1) continue;
+      gap_ends.emplace_back(letters[i + 1].x1, 1);
+      gap_ends.emplace_back(letters[i].x0 + 1, -1);
+    }
   }
 
   // Follows the lane before an edge down the page, from each letter that lies across it to the next.
