@@ -17,10 +17,10 @@ namespace {
 
 constexpr i32 PITCH = 20, SIZE = 16, TOP = 10;  // of the clumps of a LATTICE
 
-// A line of one word that was read as `text`, with the ink of `shape`(letter, x, y) in each letter's place. What is
-// left of it: its text, or nothing where it is left out.
+// A line of one word that was read as `text`, with the ink of `shape`(letter, x, y) in each letter's place. Its last
+// letters may be `taller` ones. What is left of it: its text, or nothing where it is left out.
 template <class SHAPE>
-std::string settled(std::u16string_view text, SHAPE shape) {
+std::string settled(std::u16string_view text, SHAPE shape, std::size_t taller = 0) {
   CPage page;
   auto image = std::make_unique<CImage>();
   EXPECT_TRUE(image->Create(PITCH * static_cast<i32>(text.size()), 3 * SIZE, 1));
@@ -33,6 +33,8 @@ std::string settled(std::u16string_view text, SHAPE shape) {
   LATTICE lattice(text);
   for (CLUMP* clump : lattice.clumps)
     for (LETTER_REC* letter : clump->letters) letter->box.y1 = TOP + SIZE;
+  for (std::size_t i = text.size() - taller; i < text.size(); ++i)
+    lattice.clumps[i]->letters.front()->box.y0 -= SIZE / 2;
   LINE_REC line;
   WORD_REC word;
   word.line = &line;
@@ -52,6 +54,11 @@ bool is_star(i32, i32 x, i32 y) { return std::abs(x - 8) < 2 || std::abs(x - y) 
 TEST(SignRows, AreWholeWhereSomeLettersShowTheSign) {
   EXPECT_EQ(settled(u"*anesaor*rusoen*", is_star), "****************");
   EXPECT_EQ(settled(u"sxxzaxxsrxsoxxnz", is_star), "****************");
+}
+
+TEST(SignRows, EndWhereTheLastFiguresOfACardBegin) {
+  EXPECT_EQ(settled(u"*anesaor*rus1776", is_star, 4), "************1776");
+  EXPECT_EQ(settled(u"*anesaor*rus1776", is_star), "****************");
 }
 
 // Its signs differ as much as those of a short text do.

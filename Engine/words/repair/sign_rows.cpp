@@ -171,6 +171,7 @@ u16 figure_like(u16 code) {
 struct ROW_LETTERS {
   std::vector<WORD_ENTRY> entries;
   I2BOX box;
+  std::vector<WORD_ENTRY> figures;  // behind them
 
   explicit ROW_LETTERS(WORDS words) {
     for (const REGION_WORD& word : words)
@@ -178,6 +179,25 @@ struct ROW_LETTERS {
         entries.empty() ? void(box = entry.letter->box) : void(box |= entry.letter->box);
         entries.push_back(entry);
       }
+    take_figures();
+  }
+
+  // "************1776": the last figures of a card are taller than the stars that hide the others.
+  void take_figures() {
+    constexpr std::ptrdiff_t FEWEST = 3, MOST = 6;
+    const auto is_taller = [](const WORD_ENTRY& entry, const WORD_ENTRY& sign) {
+      return 5 * entry.letter->box.height() > 6 * sign.letter->box.height();
+    };
+    const auto is_figure = [&](const WORD_ENTRY& entry) {
+      return ChrUIsDigit(code_of(entry)) && is_taller(entry, entries[entries.size() / 3]);
+    };
+    const auto last = std::find_if_not(entries.rbegin(), entries.rend(), is_figure).base();
+    if (const std::ptrdiff_t count = entries.end() - last; count < FEWEST || count > MOST || last == entries.begin())
+      return;
+    figures.assign(last, entries.end());
+    entries.erase(last, entries.end());
+    box = entries[0].letter->box;
+    for (const WORD_ENTRY& entry : entries) box |= entry.letter->box;
   }
 
   RHYTHM rhythm(const CImage& page) const {
@@ -247,13 +267,35 @@ bool write_row(std::vector<REGION_WORD>& words, std::size_t first, std::size_t e
     whole->font_index = left.font_index;
   }
   auto made = std::make_unique<WORD_CHOICE>();
-  word_choice_resize(*made, row.entries);
+  std::vector<WORD_ENTRY> all = row.entries;
+  all.insert(all.end(), row.figures.begin(), row.figures.end());
+  word_choice_resize(*made, all);
   WORD_CHOICE& reading = word_choice_list_add(whole->readings, std::move(made));
   for (std::size_t i = 0; i < counts.size(); ++i)
     read_letter_as(reading, i, counts[i] ? std::u16string(counts[i], sign) : std::u16string(1, CODE_NULL));
   word_alt_set_flag(*whole, WORD_ALT::EXCLUDED);
   words[first] = {whole, &reading};
   words.erase(words.begin() + static_cast<std::ptrdiff_t>(first) + 1, words.begin() + static_cast<std::ptrdiff_t>(end));
+  return true;
+}
+
+// "**** **** ****": short rows keep the spaces that are as wide as a sign. In long ones some signs have worn away.
+bool write_groups(std::vector<REGION_WORD>& words, std::size_t first, std::size_t end, const ROW_LETTERS& row,
+                  const RHYTHM& rhythm, u16 sign) {
+  constexpr i32 LONGEST = 20;
+  constexpr f64 LEAST_SPACE = 1.1, TINY_GAP = 0.15;  // steps
+  std::vector<std::size_t> begins{first};
+  for (std::size_t i = first + 1; i < end; ++i)
+    if (words[i].reading->entries.front().letter->box.x0 - words[i - 1].reading->entries.back().letter->box.x1 >
+        LEAST_SPACE * rhythm.step)
+      begins.push_back(i);
+  if (begins.size() == 1 || rhythm.count > LONGEST) return write_row(words, first, end, row, rhythm, sign);
+  for (; !begins.empty(); end = begins.back(), begins.pop_back()) {
+    const ROW_LETTERS group(WORDS(words).subspan(begins.back(), end - begins.back()));
+    RHYTHM own = rhythm;
+    own.count = std::max(static_cast<i32>(std::ceil(group.box.width() / rhythm.step - TINY_GAP)), 1);
+    if (!write_row(words, begins.back(), end, group, own, sign)) return false;
+  }
   return true;
 }
 
@@ -275,11 +317,14 @@ bool settle_row(const CImage& page, POLY_REGN& region, std::size_t first, std::s
   if (row.entries.size() < FEWEST_LETTERS ||
       2 * std::ranges::count_if(row.entries, is_figure) > std::ssize(row.entries))
     return false;
+  const std::size_t figures = row.figures.size();
+  if (figures && end - first > 1 && words[end - 1].reading->entries.size() == figures)  // a word of their own
+    return settle_row(page, region, first, end - 1, is_line);
   const RHYTHM rhythm = row.rhythm(page);
   if (rhythm.count == 0) return false;
   if (is_read_evenly(row, rhythm) || repeats_word(WORDS(words).subspan(first, end - first))) return true;
   const u16 sign = row.sign(rhythm);
-  if (sign && write_row(words, first, end, row, rhythm, sign)) return true;
+  if (sign && write_groups(words, first, end, row, rhythm, sign)) return true;
   if (!rhythm.is_long() || rhythm.holds_words || !is_line) return false;
   for (std::size_t i = first; i < end; ++i)
     if (lp_may_discard(region, *words[i].alternative)) word_alt_set_flag(*words[i].alternative, WORD_ALT::JUNK);
