@@ -104,6 +104,17 @@ class TableColumns {
     return std::ranges::all_of(blocks_.rows(i),
                                [longest](const TEXT_ROW& row) { return row.letters <= longest * count_entries(row); });
   }
+  // Times, dates and the like: all rows look alike.
+  bool is_uniform(i32 i) const {
+    constexpr std::size_t LEAST_ROWS = 4;
+    constexpr i32 LONGEST = 14, SLACK = 2;  // letters
+    const std::vector<TEXT_ROW>& rows = blocks_.rows(i);
+    if (rows.size() < LEAST_ROWS) return false;
+    const auto [shortest, longest] = std::ranges::minmax(rows, {}, &TEXT_ROW::letters);
+    const auto [narrowest, widest] = std::ranges::minmax(rows, {}, [](const TEXT_ROW& row) { return row.box.width(); });
+    return longest.letters <= LONGEST && longest.letters - shortest.letters <= SLACK &&
+           widest.box.width() - narrowest.box.width() <= SLACK * widest.capitals;
+  }
   bool is_one_letter(i32 i) const { return count_letters(blocks_.rows(i)) == 1; }
 
   // The columns on the right whose rows stand level.
@@ -196,7 +207,7 @@ class TableColumns {
       std::vector<i32> lists;
       rows_of_lists = rows_of_entries = 0;
       for (const i32 i : texts) {
-        const bool is_list = !has_entries(i, longest) || !belongs_to_rows(i, texts);
+        const bool is_list = (!has_entries(i, longest) && !is_uniform(i)) || !belongs_to_rows(i, texts);
         if (is_list) lists.push_back(i);
         (is_list ? rows_of_lists : rows_of_entries) += blocks_.rows(i).size();
       }
