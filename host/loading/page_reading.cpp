@@ -260,6 +260,7 @@ RECERR read_once_more(const SCAN_SOURCE& source, const PAGE_READING& reading, co
 }
 
 // Reads the doubtful words of a grey scan again, with more of its grey as ink and with less, and has all readings vote.
+// Both times its strokes get even edges: what was misread for rough ones is then hardly misread in the same way.
 RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                            i64 glyphs_before, CPage& page, LoadReport& report) {
   std::vector<SCAN_WORDS> others;
@@ -268,7 +269,7 @@ RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options
     CLEAR_WORDS clear = find_clear_words(page, others);
     if (clear.are_all || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
     READING_WAY way = report.way;
-    way.brightness = brightness;
+    way.brightness = brightness, way.is_smoothed = way.read_as >= ENLARGE_BELOW_DPI;
     PAGE_READING again{read_in(way, report, options)};
     again.how.colour = false;
     again.left_out = std::move(clear.letters);

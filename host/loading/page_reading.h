@@ -1,10 +1,10 @@
 // Loads a page and has it read at the scale at which its text makes most sense.
 //
-// Of a grey scan that was read fairly well, the doubtful words are read again, with more of its grey as ink and with
-// less. Where many words were hardly read right, the worst part of the page tells what would help: the resolution of a
-// scan says little about its letters, and files often name a wrong one. So it is read at other scales, smoothed, and
-// with other amounts of ink, and then the whole page in the best of these ways, unless that takes too long. In the end
-// all readings vote on each word.
+// Of a grey scan that was read fairly well, the doubtful words are read again, smoothed, with more of its grey as ink
+// and with less. Where many words were hardly read right, the worst part of the page tells what would help: the
+// resolution of a scan says little about its letters, and files often name a wrong one. So it is read at other scales,
+// smoothed, and with other amounts of ink, and then the whole page in the best of these ways, unless that takes too
+// long. In the end all readings vote on each word.
 #pragma once
 
 #include <functional>
