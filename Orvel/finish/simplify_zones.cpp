@@ -14,6 +14,7 @@
 #include "Orvel/records/page_context.h"
 #include "host/base/log.h"
 #include "host/base/threshold.h"
+#include "host/text/characters.h"
 #include "thresholds/zone_thresholds.h"
 
 namespace zenk {
@@ -58,6 +59,41 @@ std::vector<bool> find_scales(CPage& page) {
   std::vector<bool> are_scales;
   for (const i32 all : letters) are_scales.push_back(all > 0 && all < MOST);
   return are_scales;
+}
+
+// What a photograph shows may look like letters, but hardly like words. Titles on it do.
+void drop_text_of_photographs(CPage& page, std::span<const tagRECT> photographs) {
+  constexpr u8 UNCONFIRMED = 0x80;
+  constexpr i32 SHORTEST = 3;  // letters of a word
+  if (photographs.empty()) return;
+  struct LETTERS {
+    i32 all = 0, in_words = 0;
+  };
+  std::vector<LETTERS> zones(static_cast<std::size_t>(page.OCRZoneCount()));
+  i32 count = 0;
+  const LETTER* const text = page.GetText(count);
+  for (i32 i = 0, first = 0; i < count; ++i) {
+    const bool ends_word =
+        i + 1 == count || text[i + 1].code == ' ' || text[i + 1].line_start & 1 || text[i + 1].zone != text[i].zone;
+    if (text[i].code == ' ') first = i + 1;
+    if (text[i].code == ' ' || text[i].zone >= zones.size()) continue;
+    LETTERS& zone = zones[text[i].zone];
+    ++zone.all;
+    if (!ends_word) continue;
+    const bool is_word = i + 1 - first >= SHORTEST && std::all_of(text + first, text + i + 1, [](const LETTER& letter) {
+                           return !(letter.confidence & UNCONFIRMED) && ChrUIsAlNum(letter.code);
+                         });
+    if (is_word) zone.in_words += i + 1 - first;
+    first = i + 1;
+  }
+  for (int i = page.OCRZoneCount(); i-- > 0;) {
+    const CZone& zone = page.OCRZone(i);
+    const LETTERS& letters = zones[static_cast<std::size_t>(i)];
+    if (zone.type != WT_FLOW || zone.zflags & (ZONE_FROM_USER | ZONE_FROM_TAGS) || 3 * letters.in_words > letters.all)
+      continue;
+    const auto holds = [&zone](const tagRECT& photograph) { return lies_inside(zone.rect, photograph); };
+    if (std::ranges::any_of(photographs, holds)) delete_zone(page, i, ZONE_LETTERS::DROP);
+  }
 }
 
 void add_frame_sides(const CPage& page, const tagRECT& whole, std::vector<tagRECT>& obstacles) {
@@ -256,6 +292,9 @@ void SimplifyZones(CPage& page, const PIXELS&) {
   const tagSIZE size = page.GetImgSize(image);
   const tagRECT whole{0, 0, size.cx, size.cy};
 
+  std::span<const tagRECT> photographs;
+  if (page.engine_ctx) photographs = page.engine_ctx->photographs;
+  drop_text_of_photographs(page, photographs);
   std::vector<std::vector<tagRECT>> pictures;
   std::vector<tagRECT> obstacles, scales;
   std::vector<int> replaced;
@@ -276,10 +315,9 @@ void SimplifyZones(CPage& page, const PIXELS&) {
     const bool textual_pdf = page.isTextualPdf();
     const CImage* const ink = page.GetImage(image);
     if (!textual_pdf && ink && ink->bpp == 1) {
-      std::vector<tagRECT> photographs = charts;
-      if (const LocateOrvelCtx* const context = page.engine_ctx)
-        photographs.insert(photographs.end(), context->photographs.begin(), context->photographs.end());
-      pictures = whole_pictures(*ink, {pictures, photographs, obstacles, scales});
+      std::vector<tagRECT> known = charts;
+      known.insert(known.end(), photographs.begin(), photographs.end());
+      pictures = whole_pictures(*ink, {pictures, known, obstacles, scales});
     }
     obstacles.insert(obstacles.end(), scales.begin(), scales.end());
     const bool is_picture = is_all_picture(page, pictures, size);

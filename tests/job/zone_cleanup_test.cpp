@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Orvel/finish/simplify_zones.h"
+#include "Orvel/records/page_context.h"
 
 namespace zenk {
 namespace {
@@ -126,6 +127,19 @@ TEST_F(ZoneCleanup, BarChartsArePictures) {
   EXPECT_EQ(page.FrameCount(), 0);
   EXPECT_EQ(pictures_with(false, 100), 1);
   EXPECT_EQ(pictures_with(false, 0), 0);
+}
+
+TEST_F(ZoneCleanup, WhatLooksLikeLettersInAPhotographIsNoText) {
+  LocateOrvelCtx context(page, 0, 0);
+  context.photographs = {{400, 400, 1600, 1600}};
+  page.engine_ctx = &context;
+  const int title = add_zone({{500, 500, 700, 540}}), texture = add_zone({{500, 900, 700, 940}});
+  for (u16 i = 0; i < 3; ++i) add_letter(title, static_cast<u16>(500 + 25 * i), 500);
+  for (u16 i = 0; i < 2; ++i) add_letter(texture, static_cast<u16>(500 + 25 * i), 900);
+  SimplifyZones(page, PIXELS(*page.GetImage(IMAGE_OCR)));
+  page.engine_ctx = nullptr;
+  ASSERT_EQ(page.OCRZoneCount(), 1);
+  EXPECT_EQ(page.OCRZone(0).rect, (tagRECT{500, 500, 700, 540}));
 }
 
 }  // namespace
