@@ -89,6 +89,25 @@ TEST(RegionTidying, JoinsWhatIsReadAcross) {
   }
 }
 
+// The number of a heading is the first thing in a column, and no entry of the lines beside it.
+TEST(RegionTidying, KeepsNumbersOfHeadingsInTheirColumn) {
+  constexpr f64 TOP = 40 * mm, LINE = 14;
+  drawn::Page page;
+  const auto add = [&page](const std::string& text, f64 left, f64 top, f64 width, f64 height) {
+    page.add(
+        drawn::Text{.paragraphs = {{.text = text}}, .columns = {{left * mm, top, width * mm, height}}, .clearance = 0});
+  };
+  const char* names[] = {"Mark Nicholls, Welland;", "Sidney Nicholls, Fenwick;", "Douglas Pullin, St. Catharines"};
+  for (int i = 0; i < 3; ++i) add(names[i], 20, TOP + i * LINE, 70, LINE);
+  add("(57)", 95, TOP + 2 * LINE, 20, LINE);
+  add(std::string(PROSE) + PROSE, 95, TOP + 3.5 * LINE, 75, 100 * mm);
+  const drawn::Drawing drawing = drawn::draw(page, {.dpi = 300});
+  const ReadPage read(drawing.bw);
+  const std::vector<const POLY_REGN*> regions = regions_of_texts(drawing, read);
+  ASSERT_EQ(regions.size(), 5u);
+  EXPECT_NE(regions[2], regions[3]);
+}
+
 // With numbers between them, columns stand no further apart than words do.
 TEST(RegionTidying, KeepsColumnsWithLineNumbersApart) {
   std::vector<drawn::Paragraph> numbers;

@@ -88,7 +88,11 @@ bool has_single_words(const TEXT_ROW& row) {
 class TableColumns {
  public:
   explicit TableColumns(const TextBlocks& blocks) : blocks_(blocks) {
-    for (const i32 i : blocks.from_top()) rows_to_compare_[i] = rows_to_compare(i);
+    constexpr std::ptrdiff_t LEAST_LINES = 5;
+    for (const i32 i : blocks.from_top()) {
+      rows_to_compare_[i] = rows_to_compare(i);
+      if (std::ranges::count_if(blocks.rows(i), is_running_text) >= LEAST_LINES) prose_.push_back(i);
+    }
   }
 
   // What the first column of a table may be, and any other: lines of running text are wider.
@@ -126,6 +130,7 @@ class TableColumns {
       const TextBlocks::Place place = blocks_.right_of(left, row, ANYWHERE);
       if (!place.found() || !blocks_.have_one_parent(left, place.text)) continue;
       const TEXT_ROW& right = blocks_.row(place);
+      if (is_over_prose(right) && !is_over_prose(row)) continue;
       const bool begins_with_numbers = has_entries(left) && !has_entries(place.text);
       if (begins_with_numbers && has_leader(row)) continue;  // the number of a name in the column before
       const i32 distance = right.box.x0 - row.box.x1;
@@ -276,6 +281,15 @@ class TableColumns {
     return rows;
   }
 
+  // The number of a heading, at the edge of the text below it: that is a column of the page, and none of a table.
+  bool is_over_prose(const TEXT_ROW& row) const {
+    return std::ranges::any_of(prose_, [&](i32 text) {
+      const TEXT_ROW& first = blocks_.rows(text).front();
+      const i32 distance = first.box.y0 - row.box.y1;
+      return 2 * std::abs(first.box.x0 - row.box.x0) < row.body && distance >= 0 && distance < 3 * row.body;
+    });
+  }
+
   // Whether a line of dots ends at the row, close enough together to pass for a rule.
   bool has_leader(const TEXT_ROW& row) const {
     const I2BOX before(row.box.x0 - 4 * row.capitals, row.box.y0, row.box.x0, row.box.y1 + row.capitals / 2);
@@ -301,6 +315,7 @@ class TableColumns {
 
   const TextBlocks& blocks_;
   std::map<i32, std::vector<TEXT_ROW>> rows_to_compare_;  // by text
+  std::vector<i32> prose_;                                // texts with several lines of running text
 };
 
 }  // namespace
