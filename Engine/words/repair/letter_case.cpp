@@ -131,13 +131,20 @@ void read_small_letters_that_touch(WORD_CHOICE& reading, std::size_t at) {
   read_letter_as(reading, at, codes);
 }
 
+// "lxxii", the number of a volume.
+bool is_small_roman_number(const std::u16string& word) {
+  constexpr std::size_t SHORTEST = 3;
+  return word.size() >= SHORTEST && word[0] == u'l' &&
+         std::all_of(word.begin() + 1, word.end(), [](char16_t code) { return is_one_of(code, u"xvi"); });
+}
+
 // "lf" and "lndem" are no words: behind an "l" that begins one stands a vowel, or one other "l". English counts "1st".
 u16 first_stroke(const std::u16string& word, bool counts_1st) {
   constexpr std::u16string_view CANNOT_FOLLOW = u"bcdfgkmnprstvwxz";
   const bool begins_with_three = word.size() > 3 && word.starts_with(u"lll");
   if (word.size() < 2 || word[0] != u'l' ||
       (!is_one_of(letter_without_marks(word[1]), CANNOT_FOLLOW) && !begins_with_three) || word == u"lb" ||
-      word == u"lbs")
+      word == u"lbs" || is_small_roman_number(word))
     return 'l';
   return counts_1st && word == u"lst" ? '1' : 'I';
 }
