@@ -240,3 +240,17 @@ TEST(Commas, HangInSemicolons) {
   EXPECT_EQ(read(u":", 5, 6, 41), "a:");
   EXPECT_EQ(read(u":", 5, 5, 40, u"but"), "a:");
 }
+
+// They were cut, to free the letters that they touch.
+TEST(Commas, AndDashesInTwoPiecesAreWhole) {
+  const auto read = [](i16 second) {
+    CHOSEN_WORDS text;
+    text.add(u"a--b", [&](LATTICE& line) {
+      line.clumps[1]->letters.front()->box = {20, 30, 30, 32};
+      line.clumps[2]->letters.front()->box = {second, 30, 40, 32};
+    });
+    return text.text_after(settle_commas);
+  };
+  EXPECT_EQ(read(30), "a\u2014b ");
+  EXPECT_EQ(read(33), "a--b ");
+}

@@ -298,6 +298,20 @@ void join_apostrophes(WORD_CHOICE& reading) {
   }
 }
 
+// A dash that was cut in two, to free it from the letters that it touches, is one all the same. Typewriters make one of
+// two hyphens.
+void join_dashes(WORD_CHOICE& reading) {
+  constexpr u16 DASH = 0x2014;
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  const auto is_dash = [&entries](std::size_t i) { return is_one_of(code_of(entries[i]), u"-\u2013\u2014"); };
+  for (std::size_t i = 0; i + 1 < entries.size(); ++i)
+    if (is_dash(i) && is_dash(i + 1) && !clump_test_flags(*entries[i].letter->first_clump, CLUMP::IN_CELL) &&
+        entries[i + 1].letter->box.x0 <= entries[i].letter->box.x1) {
+      read_letter_as(reading, i + 1, DASH);
+      read_letter_as(reading, i, CODE_NULL);
+    }
+}
+
 // Tells colons and semicolons apart. The comma of a semicolon hangs below the line, and is taller than the dot above
 // it: in small type both together make two pixels. It is by less where commas lose their tails, but then the text must
 // go on as it does behind one.
@@ -359,6 +373,7 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
     read_low_quotes(word.reading);
     read_lone_sign(word.reading);
     join_apostrophes(word.reading);
+    join_dashes(word.reading);
   });
   const std::vector<MARK> marks = marks_by_size(regions);
   const bool commas_lose_tails = lose_tails(marks);
