@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
 #include "host/base/strings.h"
+#include "host/text/characters.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -71,6 +72,7 @@ TEST(LetterCase, ShowsInTheSmallLettersBeside) {
       {{{'"', 30, 36}, {'l', 30}, {'n', 40}, {'d', 30}, {'e', 40}, {'m', 40}}, "\"Indem"},
       {{{'l', 30}, {'l', 30}, {'a', 40}, {'m', 40}, {'a', 40}}, "llama"},
       {{{'l', 30}, {'b', 30}, {'.', 58}}, "lb."},
+      {{{'l', 30}, {'x', 40}, {'v', 40}}, "lxv"},  // a Roman number
       // The first word of a text. An "i" has a dot, a second outline.
       {{{'i', 30}, {'f', 30}}, "If"},
       {{{'i', 40}, {'f', 30}}, "if"},
@@ -135,4 +137,17 @@ TEST(LetterCase, RingsWithoutAHoleAreOpen) {
   EXPECT_EQ(read(u"DO", true), "DO ");
   EXPECT_EQ(read(u"0", false), "C ");
   EXPECT_EQ(read(u"MEMO", false), "MEMO ");  // a word
+}
+
+TEST(LetterCase, ASlashBeforeAVerbIsAnI) {
+  const auto read = [](std::u16string_view next, i32 dictionary_class) {
+    CHOSEN_WORDS text;
+    text.region.language = LANG_ENGLISH;
+    text.add(u"/", [](LATTICE&) {});
+    WORD_CHOICE& behind = *text.add(next, [](LATTICE&) {}).alternative.readings.front();
+    behind.origin = WORD_CHOICE::SYS_DICT, behind.dictionary_class = dictionary_class;
+    return text.text_after(settle_case);
+  };
+  EXPECT_EQ(read(u"am", WORD_CHOICE::CLASS_POST_I), "I am ");
+  EXPECT_EQ(read(u"or", WORD_CHOICE::CLASS_SYS_DICT), "/ or ");
 }

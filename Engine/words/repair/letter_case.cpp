@@ -170,6 +170,16 @@ void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool says_I)
     read_letter_as(reading, first, 'I');
 }
 
+// An "I" in italics that has lost its feet looks like a slash. The word behind it tells: "shall", "am".
+void read_slanted_I(const CHOSEN_WORD& word) {
+  const std::vector<REGION_WORD>& words = word.region.chosen_words;
+  if (word.reading.entries.size() != 1 || code_of(word.reading.entries.front()) != '/' || word.at + 1 >= words.size())
+    return;
+  const WORD_CHOICE* const next = words[word.at + 1].reading;
+  if (next && next->origin == WORD_CHOICE::SYS_DICT && next->dictionary_class == WORD_CHOICE::CLASS_POST_I)
+    read_letter_as(word.reading, 0, 'I');
+}
+
 void read_strokes(WORD_CHOICE& reading, bool counts_1st) {
   std::u16string word;
   std::vector<std::size_t> places;
@@ -245,6 +255,7 @@ void settle_case(std::span<POLY_REGN* const> regions) {
     const LINE_REC* const line = word.alternative.first_word ? word.alternative.first_word->line : nullptr;
     const bool is_typed = line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
     read_first_stroke(reading, expected, language.has(LANGUAGE::SAYS_I));
+    if (language.has(LANGUAGE::SAYS_I)) read_slanted_I(word);
     read_strokes(reading, language.has(LANGUAGE::ORDINAL_ST));
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
       const std::vector<WORD_ENTRY>& entries = reading.entries;
