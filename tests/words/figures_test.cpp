@@ -39,6 +39,8 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
       settled({{u"l9O5."}, {u"$1.OO"}, {u"(I987),"}, {u"II."}, {u"OIl"}, {u"2o"}, {u"B2O"}, {u"17hOO,"}, {u"3hO"}}),
       "1905. $1.00 (1987), II. OIl 2o B2O 17h00, 3hO ");
   EXPECT_EQ(settled({{u"RMO.00"}, {u"RM1O.OO"}, {u"NO.12"}}), "RM0.00 RM10.00 NO.12 ");
+  EXPECT_EQ(settled({{u"RM2.ø0"}, {u"$20.0c"}, {u"0.c0"}, {u"2.1c"}, {u"15c"}, {u"Bø2"}}),
+            "RM2.00 $20.00 0.00 2.1c 15c Bø2 ");
   // Old-style figures.
   EXPECT_EQ(settled({{u"n7-120,"}, {u"4n"}, {u"98,"}, {u"no,"}, {u"124,"}, {u"no,"}, {u"he"}}),
             "117-120, 411 98, 110, 124, no, he ");

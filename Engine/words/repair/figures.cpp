@@ -80,6 +80,24 @@ void read_digits(WORD_CHOICE& reading) {
   read_all_as_digits(reading, codes);
 }
 
+// "RM2.ø0" and "$20.0c": tills print zeros with a stroke through them, and thin ones open.
+void read_zeros_of_tills(WORD_CHOICE& reading) {
+  constexpr std::u16string_view STRUCK = u"øØ", OPEN = u"cC";
+  const std::u16string codes = codes_of(reading);
+  const std::size_t begin = end_of_currency(codes);
+  if (codes.find_first_of(u"øØcC", begin) == codes.npos || codes.find_first_of(u"0123456789", begin) == codes.npos)
+    return;
+  const bool is_sum = begin > 0 && codes.find(u'.', begin) != codes.npos;
+  const auto is_zero = [&](std::size_t i) {
+    const bool is_inside = i > begin && i + 1 < codes.size() && ChrUIsDigit(codes[i + 1]);
+    return is_one_of(codes[i], STRUCK) || (is_one_of(codes[i], OPEN) && (is_sum || is_inside));
+  };
+  for (std::size_t i = begin; i < codes.size(); ++i)
+    if (ChrUIsAlpha(codes[i]) && !is_zero(i)) return;
+  for (std::size_t i = begin; i < codes.size(); ++i)
+    if (ChrUIsAlpha(codes[i])) read_letter_as(reading, i, '0');
+}
+
 // Whether the word ends with figures and nothing but marks.
 bool is_number(const WORD_CHOICE* reading) {
   const std::u16string codes = reading ? codes_of(*reading) : std::u16string{};
@@ -381,6 +399,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
   const f64 of_zeros = roundness_of_zeros(regions);
   for_chosen_words(regions, [of_zeros](const CHOSEN_WORD& word) {
     read_digits(word.reading);
+    read_zeros_of_tills(word.reading);
     read_between_numbers(word.region, word.at);
     read_numbers_in_brackets(word.reading);
     read_digits_in_brackets(word.reading);
