@@ -110,13 +110,14 @@ class TableColumns {
   }
   // Times, dates and the like: all rows look alike.
   bool is_uniform(i32 i) const {
-    constexpr std::size_t LEAST_ROWS = 4;
-    constexpr i32 LONGEST = 14, SLACK = 2;  // letters
+    constexpr std::size_t LEAST_ROWS = 4, MANY_ROWS = 8;
+    constexpr i32 LONGEST = 14, LONGEST_OF_MANY = 30, SLACK = 2;  // letters
     const std::vector<TEXT_ROW>& rows = blocks_.rows(i);
     if (rows.size() < LEAST_ROWS) return false;
     const auto [shortest, longest] = std::ranges::minmax(rows, {}, &TEXT_ROW::letters);
     const auto [narrowest, widest] = std::ranges::minmax(rows, {}, [](const TEXT_ROW& row) { return row.box.width(); });
-    return longest.letters <= LONGEST && longest.letters - shortest.letters <= SLACK &&
+    return longest.letters <= (rows.size() < MANY_ROWS ? LONGEST : LONGEST_OF_MANY) &&
+           longest.letters - shortest.letters <= SLACK &&
            widest.box.width() - narrowest.box.width() <= SLACK * widest.capitals;
   }
   bool is_one_letter(i32 i) const { return count_letters(blocks_.rows(i)) == 1; }
