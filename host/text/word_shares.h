@@ -25,7 +25,8 @@ class WORD_SHARES {
     f64 share;  // of all words of a text
   };
 
-  // Empty where nobody has counted them.
+  // From `words/<locale>.shares` in the data folder, where each line tells how often a word comes in a billion, or from
+  // what the system has counted; empty where nobody has.
   explicit WORD_SHARES(i32 language);
 
   // The words with so many characters, by their codes.
@@ -35,6 +36,8 @@ class WORD_SHARES {
   f64 share_of(std::u16string_view word) const;  // 0 of those that nobody met
 
  private:
+  void add(std::string_view word, f64 share);
+
   std::vector<std::vector<WORD>> by_length_;
 };
 

@@ -1,10 +1,18 @@
 // Step `words`: the English dictionary and the trigram scores of all languages.
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <stdexcept>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "host/base/bit_stream.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "host/text/word_list.h"
+#include "host/text/word_shares.h"
 #include "tools/train/step.h"
 #include "tools/train/trigrams.h"
 #include "tools/train/word_sources.h"
@@ -20,11 +28,32 @@ void write_trigrams(const train::TrainingJob& job, const char* name, const TRIGR
     throw std::runtime_error(std::string(name) + " cannot be written");
 }
 
+// How often words come in a billion, where it is at least a thousand times. Worn capitals are left as they are read.
+std::string english_shares() {
+  constexpr f64 BILLION = 1e9, LEAST = 1000;
+  std::vector<std::pair<std::string, f64>> words;
+  f64 all = 0;
+  for_each_counted_word(language_row(LANG_ENGLISH),
+                        [&](std::string_view word, f64 count) { words.emplace_back(word, count), all += count; });
+  if (words.empty()) throw std::runtime_error("the counts of English words are missing: install onboard-data");
+  std::string lines;
+  const auto is_capital = [](char c) { return c >= 'A' && c <= 'Z'; };
+  for (const auto& [word, count] : words)
+    if (const f64 share = BILLION * count / all; share >= LEAST && std::ranges::none_of(word, is_capital))
+      lines += std::to_string(std::lround(share)) + ' ' + word + '\n';
+  return lines;
+}
+
+void write_text(const train::TrainingJob& job, const char* name, const std::string& text) {
+  job.write(name, {reinterpret_cast<const u8*>(text.data()), text.size()});
+}
+
 void make_word_files(const train::TrainingJob& job) {
   std::string words;
   for (const std::string& word : english_dictionary()) words += word + '\n';
-  job.write("words/en.txt", {reinterpret_cast<const u8*>(words.data()), words.size()});
+  write_text(job, "words/en.txt", words);
   job.write("words/en.words", WORD_LIST(words).pack());
+  write_text(job, "words/en.shares", english_shares());
 
   const f64 right = check_trigrams();
   std::printf("words: trigrams prefer the right word to one with a look-alike in %.3f of unseen words\n", right);
