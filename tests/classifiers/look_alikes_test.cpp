@@ -55,6 +55,7 @@ TEST(LookAlikes, LeaveCodesTheirLettersAndDigits) {
   constexpr i32 SURE = -200, LIKELY = -13000, HARDLY = -60000;
   for (const Row& row : {
            Row{{{'9', HARDLY, 'A', SURE}, {'5', SURE, 'S', HARDLY}}, u"A5"},
+           Row{{{'5', SURE, 'S', HARDLY}, {'9', HARDLY, 'g', SURE}}, u"5g"},
            Row{{{'1', SURE, 'l', LIKELY}, {'5', LIKELY, 'S', SURE}, {'2', SURE, 'Z', HARDLY}}, u"152"},
            Row{{{'C', SURE, 'G', HARDLY}, {'1', SURE, 'l', LIKELY}}, u"C1"},
            Row{{{'C', SURE, 'G', HARDLY}, {'1', SURE, 'l', SURE}, {'N', SURE, 'H', HARDLY}}, u"ClN"},
@@ -68,6 +69,7 @@ TEST(LookAlikes, LeaveCodesTheirLettersAndDigits) {
       };
       CHOICE& chosen = add(letter.chosen, letter.confidence);
       add(letter.other, letter.other_confidence);
+      chosen.set(CHOICE::BadSL, letter.other == 'g');  // it hangs below the others
       entries.push_back({&letters[i], &chosen});
     }
     READING_LIST readings;

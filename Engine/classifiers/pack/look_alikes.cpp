@@ -108,10 +108,14 @@ void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings) {
   bool changed = false;
   for (WORD_ENTRY& entry : entries) {
     if (!entry.letter || !entry.choice || !entry.choice->is_combined() || entry.choice->count != 1) continue;
+    // The "g" of "250g" hangs below its figures. Those of old type hang, too, but look like figures.
+    const bool may_be_gram =
+        &entry == &entries.back() && entry.choice->codes[0] == '9' && entry.choice->test(CHOICE::BadSL);
     const u16 code = entry.choice->codes[0];
     CHOICE* const first = entry.letter->candidates.front();
     if (!ChrUIsDigit(code) || code == '0' || code == '1' || !first || !first->is_combined() || first->count != 1 ||
-        !ChrUIsUpper(first->codes[0]) || is_one_of(OTHERS, first->codes[0]) || first->test(CHOICE::BadSL) ||
+        !(ChrUIsUpper(first->codes[0]) || (may_be_gram && first->codes[0] == 'g')) ||
+        is_one_of(OTHERS, first->codes[0]) || first->test(CHOICE::BadSL) ||
         10 * (first->confidence - entry.choice->confidence) < needed)
       continue;
     entry.choice = first;
