@@ -104,6 +104,19 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(SENTENCES(0).read(u"house.", u"but", CLUMP::TAB), "house.");
 }
 
+TEST(Commas, AndStopsMayTouchTheirLetters) {
+  const auto read = [](const std::vector<std::u16string_view>& words) {
+    CHOSEN_WORDS text;
+    for (const std::u16string_view word : words) text.add(word, [](LATTICE&) {});
+    return text.text_after(settle_commas);
+  };
+  EXPECT_EQ(read({u"F.", u"L", u"Alt"}), "F. L. Alt ");
+  EXPECT_EQ(read({u"F.", u"L,", u"and"}), "F. L., and ");
+  EXPECT_EQ(read({u"op.", u"cit,", u"p."}), "op. cit., p. ");
+  EXPECT_EQ(read({u"Plan", u"B", u"Alt"}), "Plan B Alt ");
+  EXPECT_EQ(read({u"F.", u"L", u"alt"}), "F. L alt ");
+}
+
 // A page whose commas are whole has a few abbreviations at most; on others most of what looks like one is none.
 TEST(Commas, LoseTheirTailsOnWholePages) {
   EXPECT_EQ(SENTENCES(0).read(u"it.", u"but"), "it.");

@@ -227,6 +227,29 @@ bool lose_tails(std::span<const MARK> marks) {
   return lost >= FEWEST && PART * lost >= lost + count(',');
 }
 
+// The stop of an initial or an abbreviation may touch its letter, and was read as a part of it. The word before tells:
+// "F. L. Alt", "op. cit., p. 12".
+void read_touching_stop(const POLY_REGN& region, std::size_t word) {
+  constexpr std::u16string_view WORDS = u"AIO", CITED = u"cit";
+  const auto text = [&region](std::size_t i) -> std::u16string_view {
+    const WORD_CHOICE* reading = region.chosen_words[i].reading;
+    return reading ? std::u16string_view(reading->text) : std::u16string_view{};
+  };
+  if (word == 0 || word + 1 >= region.chosen_words.size()) return;
+  const std::u16string_view before = text(word - 1), next = text(word + 1);
+  std::u16string_view own = text(word);
+  const bool has_comma = own.ends_with(u',');
+  if (has_comma) own.remove_suffix(1);
+  const bool is_initial = own.size() == 1 && ChrUIsUpper(own[0]) && !is_one_of(own[0], WORDS) && before.size() == 2 &&
+                          ChrUIsUpper(before[0]) && before[1] == u'.' &&
+                          (has_comma || (!next.empty() && ChrUIsUpper(next[0])));
+  const bool is_cited = own == CITED && (before == u"op." || before == u"loc.");
+  WORD_CHOICE& reading = *region.chosen_words[word].reading;
+  if ((!is_initial && !is_cited) || reading.entries.size() != own.size() + has_comma) return;
+  const char16_t codes[] = {own.back(), u'.'};
+  read_letter_as(reading, own.size() - 1, std::u16string_view(codes, std::size(codes)));
+}
+
 // A bullet behind a word is a heavy full stop, and so is a short hyphen on the baseline.
 void read_heavy_stop(WORD_CHOICE& reading) {
   constexpr u16 BULLET = 0x2022;
@@ -390,6 +413,8 @@ void settle_commas(std::span<POLY_REGN* const> regions) {
       if (const u16 code = in_index && ends_entry(mark) ? u16{','} : code_by_size(mark, heights, commas_lose_tails))
         read_letter_as(*mark.reading, mark.entry, code);
   }
+  for (const POLY_REGN* region : regions)
+    for (std::size_t word = 0; word < region->chosen_words.size(); ++word) read_touching_stop(*region, word);
 }
 
 }  // namespace zenk
