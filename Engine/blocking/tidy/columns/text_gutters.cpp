@@ -317,18 +317,21 @@ class GutterCut {
     constexpr std::size_t MOST_FIGURES = 4;
     std::vector<CLUMP*> word;
     i32 from = 32767, end = -1;  // end of the text before it
+    bool follows_dash = false;   // as the last year of "1959-2017"
     for (CLUMP* clump : blocking_of(line).clumps) {
       const I2BOX& box = clump->box;
       const i32 shift = shift_at(box.y0, skew_);
-      if (3 * box.height() < line.box.height()) continue;  // a mark
+      const bool is_mark = 3 * box.height() < line.box.height();
       if (box.x0 + shift < gutter_.left) {
+        if (box.x1 > end) follows_dash = is_mark && box.width() > box.height();
         end = std::max<i32>(end, box.x1);
-      } else if (box.x1 + shift <= gutter_.lane.x1 + 1) {
+      } else if (!is_mark && box.x1 + shift <= gutter_.lane.x1 + 1) {
         word.push_back(clump);
         from = std::min<i32>(from, box.x0);
       }
     }
-    return word.size() <= MOST_FIGURES && 8 * (from - end) > line.box.height() ? word : std::vector<CLUMP*>();
+    const i32 gap = (follows_dash ? 2 : 8) * (from - end);
+    return word.size() <= MOST_FIGURES && gap > line.box.height() ? word : std::vector<CLUMP*>();
   }
   // A worn "0" may look like a bracket.
   static bool looks_like_figure(u16 code) {
