@@ -131,12 +131,13 @@ class GutterSearch {
     return {*usual};
   }
 
-  static void add_gaps_before_figures(std::span<const I2BOX> letters, std::vector<std::pair<i32, i32>>& gap_ends) {
+  void add_gaps_before_figures(std::span<const I2BOX> letters, std::vector<std::pair<i32, i32>>& gap_ends) const {
     constexpr std::size_t MOST_FIGURES = 4;
+    const i32 narrowest = static_cast<i32>(0.25 * size_);  // in all lines; a dash stands closer to its figures
     for (std::size_t i = 0; i < MOST_FIGURES && i + 1 < letters.size(); ++i) {
-      if (letters[i].x0 <= letters[i + 1].x1) continue;
+      if (letters[i].x0 - letters[i + 1].x1 < narrowest) continue;
       gap_ends.emplace_back(letters[i + 1].x1, 1);
-      gap_ends.emplace_back(letters[i].x0 + 1, -1);
+      gap_ends.emplace_back(letters[i].x0 - narrowest + 1, -1);
     }
   }
 
