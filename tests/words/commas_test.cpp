@@ -256,14 +256,15 @@ TEST(Commas, HangInSemicolons) {
 
 // They were cut, to free the letters that they touch.
 TEST(Commas, AndDashesInTwoPiecesAreWhole) {
-  const auto read = [](i16 second) {
+  const auto read = [](std::u16string_view word, i16 second) {
     CHOSEN_WORDS text;
-    text.add(u"a--b", [&](LATTICE& line) {
+    text.add(word, [second](LATTICE& line) {
       line.clumps[1]->letters.front()->box = {20, 30, 30, 32};
       line.clumps[2]->letters.front()->box = {second, 30, 40, 32};
     });
     return text.text_after(settle_commas);
   };
-  EXPECT_EQ(read(30), "a\u2014b ");
-  EXPECT_EQ(read(33), "a--b ");
+  EXPECT_EQ(read(u"a-\u2014b", 30), "a\u2014b ");
+  EXPECT_EQ(read(u"a-\u2014b", 33), "a-\u2014b ");
+  EXPECT_EQ(read(u"a--b", 30), "a--b ");  // typed
 }

@@ -321,18 +321,18 @@ void join_apostrophes(WORD_CHOICE& reading) {
   }
 }
 
-// A dash that was cut in two, to free it from the letters that it touches, is one all the same. Typewriters make one of
-// two hyphens.
+// A dash that was cut in two, to free it from the letters that it touches, is one all the same. Two hyphens that touch
+// are typed ones.
 void join_dashes(WORD_CHOICE& reading) {
   constexpr u16 DASH = 0x2014;
   const std::vector<WORD_ENTRY>& entries = reading.entries;
-  const auto is_dash = [&entries](std::size_t i) { return is_one_of(code_of(entries[i]), u"-\u2013\u2014"); };
-  for (std::size_t i = 0; i + 1 < entries.size(); ++i)
-    if (is_dash(i) && is_dash(i + 1) && !clump_test_flags(*entries[i].letter->first_clump, CLUMP::IN_CELL) &&
-        entries[i + 1].letter->box.x0 <= entries[i].letter->box.x1) {
-      read_letter_as(reading, i + 1, DASH);
-      read_letter_as(reading, i, CODE_NULL);
-    }
+  for (std::size_t i = 0; i + 1 < entries.size(); ++i) {
+    const u16 first = code_of(entries[i]), second = code_of(entries[i + 1]);
+    const bool are_pieces = (first == DASH && is_one_of(second, u"-\u2014")) || (first == '-' && second == DASH);
+    if (!are_pieces || entries[i + 1].letter->box.x0 > entries[i].letter->box.x1) continue;
+    read_letter_as(reading, i + 1, DASH);
+    read_letter_as(reading, i, CODE_NULL);
+  }
 }
 
 // Tells colons and semicolons apart. The comma of a semicolon hangs below the line, and is taller than the dot above
