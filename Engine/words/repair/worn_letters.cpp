@@ -78,6 +78,18 @@ bool is_clean(std::span<POLY_REGN* const> regions) {
   return ONE_OF * others < letters;
 }
 
+// Whether the dictionary knows most words: on a page in another language its own usual words would only spoil others.
+bool is_in_own_language(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
+  constexpr std::size_t LEAST = 3;  // letters; shorter ones are words of many languages
+  std::ptrdiff_t words = 0, known = 0;
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    const std::u16string_view letters = letters_of(word.reading.text);
+    if (letters.size() < LEAST || !std::ranges::all_of(letters, ChrUIsLower)) return;
+    ++words, known += dictionary.has_word(std::u16string(letters));
+  });
+  return 2 * known > words;
+}
+
 // Small letters that may have been meant in place of the entry's character `at`.
 std::u16string others_of(const WORD_ENTRY& entry, int at, SHAPE shape) {
   std::u16string others;
@@ -296,6 +308,7 @@ void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dicti
 
 void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictionary) {
   const bool clean = is_clean(regions);
+  const bool has_usual_words = !clean && is_in_own_language(regions, dictionary);
   const POLY_REGN* region = nullptr;
   bool goes_on = false;  // from the line before
   const std::u16string characters = regions.empty() ? u"" : word_characters(regions.front()->language);
@@ -308,7 +321,7 @@ void mend_worn_letters(std::span<POLY_REGN* const> regions, PFSM_FACTORY& dictio
     if (is_rest || goes_on || is_identifier) return;
     if (!clean && is_typed(word.alternative) && follows_word(word) && read_as_spaced_mark(word.reading, word.region))
       return;
-    if (!clean && is_typed(word.alternative) &&
+    if (has_usual_words && is_typed(word.alternative) &&
         read_as_usual_word(word.reading, word.region, characters, shares_of(region->language)))
       return;
     if (!clean && is_typed(word.alternative) && read_as_common_word(word.reading, region->language, dictionary)) return;
