@@ -135,7 +135,9 @@ class GutterSearch {
     constexpr std::size_t MOST_FIGURES = 4;
     const i32 narrowest = static_cast<i32>(0.25 * size_);  // in all lines; a dash stands closer to its figures
     for (std::size_t i = 0; i < MOST_FIGURES && i + 1 < letters.size(); ++i) {
-      if (letters[i].x0 - letters[i + 1].x1 < narrowest) continue;
+      const i32 gap = letters[i].x0 - letters[i + 1].x1;
+      const i32 usual = i + 2 < letters.size() ? letters[i + 1].x0 - letters[i + 2].x1 : 0;
+      if (gap < narrowest || 2 * gap < 3 * usual) continue;  // typed letters all stand far apart
       gap_ends.emplace_back(letters[i + 1].x1, 1);
       gap_ends.emplace_back(letters[i].x0 - narrowest + 1, -1);
     }
