@@ -52,11 +52,12 @@ TEST(LookAlikes, LeaveCodesTheirLettersAndDigits) {
     std::vector<Letter> letters;
     std::u16string_view read;
   };
-  constexpr i32 SURE = -200, LIKELY = -13000, HARDLY = -60000;
+  constexpr i32 SURE = -200, DOUBTFUL = -9500, LIKELY = -13000, HARDLY = -60000;
   for (const Row& row : {
            Row{{{'9', HARDLY, 'A', SURE}, {'5', SURE, 'S', HARDLY}}, u"A5"},
            Row{{{'5', SURE, 'S', HARDLY}, {'9', HARDLY, 'g', SURE}}, u"5g"},
            Row{{{'1', SURE, 'l', LIKELY}, {'5', LIKELY, 'S', SURE}, {'2', SURE, 'Z', HARDLY}}, u"152"},
+           Row{{{'3', SURE, 'S', HARDLY}, {'4', DOUBTFUL, 'A', SURE}}, u"34"},
            Row{{{'C', SURE, 'G', HARDLY}, {'1', SURE, 'l', LIKELY}}, u"C1"},
            Row{{{'C', SURE, 'G', HARDLY}, {'1', SURE, 'l', SURE}, {'N', SURE, 'H', HARDLY}}, u"ClN"},
        }) {

@@ -96,7 +96,7 @@ void put_first(const LangPack& pack, READING_LIST& readings, std::unique_ptr<WOR
 }  // namespace
 
 void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings) {
-  constexpr i32 LEAST_LEAD = 25000, FOR_EACH_DIGIT = 10000, MOST_DIGITS = 4;
+  constexpr i32 LEAST_LEAD = 25000, FOR_EACH_DIGIT = 10000, MOST_DIGITS = 4, BEHIND_DIGIT = 80000;
   constexpr std::u16string_view OTHERS = u"OIQD";  // look like digits in many faces
   const WORD_CHOICE* const best = readings.front();
   if (!best || std::ranges::none_of(best->text, ChrUIsDigit)) return;
@@ -105,8 +105,10 @@ void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings) {
                           1;
   const i32 needed = LEAST_LEAD + FOR_EACH_DIGIT * std::clamp(more_digits, -2, MOST_DIGITS);
   std::vector<WORD_ENTRY> entries = best->entries;
-  bool changed = false;
+  bool changed = false, follows_digit = false;
   for (WORD_ENTRY& entry : entries) {
+    const bool is_behind_digit =
+        std::exchange(follows_digit, entry.choice && ChrUIsDigit(choice_code(*entry.choice, 0)));
     if (!entry.letter || !entry.choice || !entry.choice->is_combined() || entry.choice->count != 1) continue;
     // The "g" of "250g" hangs below its figures. Those of old type hang, too, but look like figures.
     const bool may_be_gram =
@@ -116,7 +118,8 @@ void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings) {
     if (!ChrUIsDigit(code) || code == '0' || code == '1' || !first || !first->is_combined() || first->count != 1 ||
         !(ChrUIsUpper(first->codes[0]) || (may_be_gram && first->codes[0] == 'g')) ||
         is_one_of(OTHERS, first->codes[0]) || first->test(CHOICE::BadSL) ||
-        10 * (first->confidence - entry.choice->confidence) < needed)
+        10 * (first->confidence - entry.choice->confidence) <
+            needed + (is_behind_digit && !may_be_gram ? BEHIND_DIGIT : 0))
       continue;
     entry.choice = first;
     changed = true;

@@ -14,7 +14,7 @@ namespace zenk {
 void settle_look_alikes(const LangPack& pack, READING_LIST& readings);
 
 // "A5" and "S": searches prefer numbers, whatever their letters say. A digit that looks much more like a capital is
-// one. The more digits there are, the surer it must be.
+// one. The more digits there are, the surer it must be, and behind one the most: "34" is likelier than "3A".
 void settle_letters_of_codes(const LangPack& pack, READING_LIST& readings);
 
 }  // namespace zenk
