@@ -70,6 +70,19 @@ f32 doubt_of(std::span<const LETTER> word) {
   return sum / static_cast<f32>(word.size());
 }
 
+// Whether it is the word but for a gap that parts no two known ones. The first reading has whole lines to tell how wide
+// spaces are, others only the words around: "B17-324" came apart in them.
+bool is_torn(std::span<const LETTER> pair, std::span<const LETTER> word) {
+  constexpr u8 UNKNOWN = 0x80;
+  const auto gap = std::ranges::find(pair, u16{' '}, &LETTER::code);
+  if (gap == pair.end() || pair.size() != word.size() + 1) return false;
+  const auto same = [](const LETTER& a, const LETTER& b) { return a.code == b.code; };
+  return std::equal(pair.begin(), gap, word.begin(), same) &&
+         std::equal(gap + 1, pair.end(), word.begin() + (gap - pair.begin()), same) &&
+         std::ranges::any_of(pair,
+                             [](const LETTER& letter) { return letter.code != ' ' && (letter.confidence & UNKNOWN); });
+}
+
 // The first one of two that are as likely.
 const WORD* likelier(const WORD* a, const WORD* b) { return !b || (a && a->chance >= b->chance) ? a : b; }
 
@@ -102,6 +115,8 @@ class VOTE {
         std::ranges::equal(same->letters, letters, {}, &LETTER::code, &LETTER::code))
       same->letters = letters, same->word = &word, same->reading = number;
   }
+  // Counts another reading for the first one.
+  void agree(const VOICE& voice) { hear(voice), texts_.front().votes += voice.chance; }
   void hear(const VOICE& voice) { voices_.push_back(voice); }  // of those who say something else altogether
   // Null when there is none.
   const TEXT* likeliest() const {
@@ -189,8 +204,12 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
     f32 for_gap = pair.chance;
     for (i32 number = 1; const SCAN_WORDS& other : others) {
       const i32 reading = number++;
-      if (const WORD* const word = likelier(other.word_at(words[i]), other.pair_at(words[i])))
-        on_word.add(reading, other, *word);
+      if (const WORD* const word = likelier(other.word_at(words[i]), other.pair_at(words[i]))) {
+        if (is_torn(other.letters_of(*word), own.letters_of(words[i])))
+          on_word.agree({reading, other.letters_of(*word), word->chance});
+        else
+          on_word.add(reading, other, *word);
+      }
       if (pair.end == pair.first) continue;
       const WORD *const joined = other.word_at(pair), *const apart = other.pair_at(pair);
       if (joined && likelier(joined, apart) == joined)

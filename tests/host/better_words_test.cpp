@@ -128,6 +128,16 @@ TEST(BetterWords, KeepAGapThatMostReadingsHave) {
   EXPECT_EQ(page.GetLetters().Text(), "the sea\n");
 }
 
+// Those of single words have no whole lines to tell how wide spaces are.
+TEST(BetterWords, KeepCodesWhole) {
+  CPage page, other;
+  print(page, 1, {u"B17-324"});
+  print(other, 1, {u"B 17-324"});
+  other.GetLetters().letters().back().width = 9;
+  take_likeliest_words(page, std::vector{SCAN_WORDS(other), SCAN_WORDS(other)});
+  EXPECT_EQ(page.GetLetters().Text(), "B17-324\n");
+}
+
 TEST(BetterWords, KeepTheEndsOfLines) {
   CPage page, other;
   print(page, 1, {u"FIRSI", u"L1NE"});
