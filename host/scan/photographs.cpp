@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <numeric>
 
 #include "host/base/wide_code.h"
@@ -59,13 +60,28 @@ i32 paper_grey(const CImage& cells) {
   return first + ALIKE / 2;
 }
 
-// The ground of letters is even, and there is more of it than of them.
-bool has_many_greys(const CImage& small, const tagRECT& area) {
-  constexpr i32 ALIKE = 20, MOST_ALIKE = 60;  // percent
-  const GREYS counts = count_greys(small, area);
+// The largest share of like greys, in percent.
+i32 share_of_like_greys(const GREYS& counts) {
+  constexpr i32 ALIKE = 20;
   i32 most = 0;
   for (i32 first = 0; first <= 256 - ALIKE; ++first) most = std::max(most, count_from(counts, first, ALIKE));
-  return 100 * most < MOST_ALIKE * area.width() * area.height();
+  return 100 * most / std::max(count_from(counts, 0, 256), 1);
+}
+
+// The ground of letters is even, and there is more of it than of them.
+bool has_many_greys(const CImage& small, const tagRECT& area) {
+  return share_of_like_greys(count_greys(small, area)) < 60;
+}
+
+// Titles on a dark ground may fill most of it, but leave its margin free. In the means of cells no screen shows.
+bool has_even_margin(const CImage& means, const tagRECT& area) {
+  constexpr i32 LEAST_ALIKE = 85;  // percent
+  const i32 left = area.left + 1, top = area.top + 1, right = area.right - 1, bottom = area.bottom - 1;
+  GREYS counts{};
+  for (const tagRECT& side : {tagRECT{left, top, right, top + 1}, tagRECT{left, bottom - 1, right, bottom},
+                              tagRECT{left, top, left + 1, bottom}, tagRECT{right - 1, top, right, bottom}})
+    std::ranges::transform(counts, count_greys(means, side), counts.begin(), std::plus());
+  return share_of_like_greys(counts) >= LEAST_ALIKE;
 }
 
 // Whether the greys end at once along most of its edge. Shadows and stains fade.
@@ -152,14 +168,15 @@ std::vector<tagRECT> find_photographs(const CImage& page) {
   CImage made, cells;
   const CImage* const grey = grey_pixels(page, made);
   if (!grey) throw std::bad_alloc();
-  const CImage small = reduced(*grey, factor);
+  const CImage small = reduced(*grey, factor), means = reduced(small, SIDE);
   if (!halve_to_brightest(small, cells) || !halve_to_brightest(cells, cells)) throw std::bad_alloc();
   const i32 paper = paper_grey(cells);
   std::vector<tagRECT> found = covered_areas(cells, paper);
   std::erase_if(found, [&](const tagRECT& area) {
     return std::min(area.width(), area.height()) < LEAST ||
            100 * area.width() * area.height() > MOST_OF_PAGE * cells.width * cells.height ||
-           !has_many_greys(small, scaled(area, SIDE)) || !has_sharp_edge(cells, area, paper);
+           !has_many_greys(small, scaled(area, SIDE)) || has_even_margin(means, area) ||
+           !has_sharp_edge(cells, area, paper);
   });
   for (tagRECT& area : found) area = scaled(area, SIDE * factor);
   return found;

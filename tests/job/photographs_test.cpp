@@ -60,5 +60,20 @@ TEST(Photographs, AreOnePictureEach) {
   EXPECT_NEAR(pictures[0].bottom, hills.bottom, near);
 }
 
+// A title on a dark screen has as many greys as a photograph, but not at its margin.
+TEST(Photographs, AreNoTitles) {
+  drawn::Page page;
+  page.add(drawn::Text{.paragraphs = {{.text = "Exploration of the dark", .font = {.size = 30, .bold = true}}},
+                       .columns = {{70, 70, 440, 40}}});
+  CImage grey = scanned(drawn::draw(page).bw);
+  const i32 inch = grey.x_res;
+  for (i32 y = 5 * inch / 6; y < 19 * inch / 12; ++y)
+    for (i32 x = 5 * inch / 6; x < 7 * inch; ++x) {
+      const bool is_dot = (x / 8 + y / 8) % 2;
+      grey.row(y)[x] = grey.row(y)[x] == INK ? PAPER : is_dot ? 20 : 100;
+    }
+  EXPECT_TRUE(find_photographs(grey).empty());
+}
+
 }  // namespace
 }  // namespace zenk
