@@ -21,6 +21,8 @@ struct BLOCK {
   f64 left, top, width;  // mm
   int times = 1;         // that the text is repeated
   std::string text = PROSE;
+  std::string family = drawn::Font().family;
+  drawn::Align align = drawn::Align::justified;
 };
 
 // A page with its letters in the lines, as tidying has them.
@@ -57,7 +59,7 @@ class TidyPage {
     for (const BLOCK& block : blocks) {
       std::string text;
       for (int i = 0; i < block.times; ++i) text += block.text;
-      page.add(drawn::Text{.paragraphs = {{.text = text}},
+      page.add(drawn::Text{.paragraphs = {{.text = text, .font = {.family = block.family}, .align = block.align}},
                            .columns = {{block.left * mm, block.top * mm, block.width * mm, 200 * mm}}});
     }
     return drawn::draw(page, {.dpi = 300}).bw;
@@ -158,7 +160,9 @@ TEST(RegionColumns, PartAtAGutterThatNumbersFillInEachLine) {
   TidyPage page({{20, 40, 75, 6}, {100.2, 40, 75, 6}, {95.8, 40, 4, 1, figures}});
   const i32 letters = page.letters();
   page.join_all();
-  const LETTER_GLIMPSE figure = [](CLUMP&, const DLIST<CLUMP>&, POLY_REGN&) { return u16{'5'}; };
+  const LETTER_GLIMPSE figure = [](CLUMP& letter, const DLIST<CLUMP>&, POLY_REGN&) {
+    return letter.box.x0 > 95.5 * 300 / 25.4 && letter.box.x1 < 100 * 300 / 25.4 ? u16{'5'} : u16{'e'};
+  };
   REGION_LIST numbers;
   ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure, page.pass(), 300));
   ASSERT_EQ(page.texts.size(), 2u);
@@ -206,6 +210,19 @@ TEST(RegionColumns, PartNoLinesThatRunOn) {
   REGION_LIST numbers;
   split_at_gutters(page.texts, numbers, {}, page.pass(), 300);
   EXPECT_EQ(page.texts.size(), 1u);
+}
+
+// Its letters stand below each other, and so do the gaps between them.
+TEST(RegionColumns, PartNoTypedListing) {
+  const std::string coordinates =
+      "(3333.4100,3061.0700) and (3359.5500,3076.9100) controls (3414.0200,3076.9100) .. (3429.7900, ";
+  TidyPage page({{20, 40, 102, 15, coordinates, "Liberation Mono", drawn::Align::left}});
+  page.join_all();
+  const LETTER_GLIMPSE figure = [](CLUMP&, const DLIST<CLUMP>&, POLY_REGN&) { return u16{'5'}; };
+  REGION_LIST numbers;
+  EXPECT_FALSE(split_at_gutters(page.texts, numbers, figure, page.pass(), 300));
+  ASSERT_EQ(page.texts.size(), 1u);
+  EXPECT_EQ(page.texts[0]->lines.size(), 30);
 }
 
 TEST(RegionColumns, PartATextThatGoesOnBesideItself) {

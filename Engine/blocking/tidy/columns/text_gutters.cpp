@@ -1,6 +1,7 @@
 #include "Engine/blocking/tidy/columns/text_gutters.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <span>
@@ -43,6 +44,7 @@ class GutterSearch {
     std::ranges::stable_sort(lines_, {}, &LINE::middle);
     std::vector<I2BOX> letters;
     for (const LINE& line : lines_) letters.insert(letters.end(), line.letters.begin(), line.letters.end());
+    letter_gap_ = usual_gap();
     letters_.assign(static_cast<i32>(letters.size()), [&letters](i32 i) { return letters[i]; });
   }
 
@@ -55,11 +57,12 @@ class GutterSearch {
  private:
   // Behind numbers at each line there may be less than a space; more lines must keep that free.
   struct WIDTH {
-    f64 narrowest;  // heights of an "x"
+    f64 narrowest;    // heights of an "x"
+    f64 letter_gaps;  // as many of them are narrower
     std::ptrdiff_t least_lines, least_at_edge;
     bool has_numbers;
   };
-  static constexpr WIDTH WIDTHS[] = {{0.7, 10, 8, false}, {0.35, 16, 14, true}};
+  static constexpr WIDTH WIDTHS[] = {{0.7, 3, 10, 8, false}, {0.35, 2, 16, 14, true}};
   static constexpr std::ptrdiff_t LEAST_LINES = WIDTHS[0].least_lines;
   // Heights of an "x".
   static constexpr f64 SAME_EDGE = 0.5;
@@ -72,8 +75,24 @@ class GutterSearch {
     i32 middle() const { return middle_of(box).y; }
   };
 
+  // Typed letters stand further apart than printed ones: between them, too, a lane is free in line after line.
+  f64 least_width(const WIDTH& width) const {
+    return std::max(width.narrowest * size_, width.letter_gaps * letter_gap_);
+  }
+
+  f64 usual_gap() const {
+    std::vector<i32> gaps;
+    for (const LINE& line : lines_)
+      for (std::size_t i = 1; i < line.letters.size(); ++i)
+        gaps.push_back(std::max(0, -line.letters[i - 1].h_overlap(line.letters[i])));
+    if (gaps.empty()) return 0;
+    const auto middle = gaps.begin() + std::ssize(gaps) / 2;
+    std::ranges::nth_element(gaps, middle);
+    return *middle;
+  }
+
   void find(const WIDTH& width, const POLY_BASE* frame, std::vector<TEXT_GUTTER>& gutters) const {
-    const std::vector<I2BOX> begins = begins_of_text(width.narrowest);
+    const std::vector<I2BOX> begins = begins_of_text(least_width(width));
     std::vector<std::size_t> ends;  // of what begins at the edge of each
     for (std::size_t first = 0, end = 0; first < begins.size(); ++first) {
       while (end < begins.size() && begins[end].x0 <= begins[first].x0 + SAME_EDGE * size_) ++end;
@@ -95,7 +114,7 @@ class GutterSearch {
     for (const LINE& line : lines_) {
       i32 end = -32767;
       for (const I2BOX& letter : line.letters) {
-        if (letter.x0 - end >= narrowest * size_) begins.push_back(letter);
+        if (letter.x0 - end >= narrowest) begins.push_back(letter);
         end = std::max<i32>(end, letter.x1);
       }
     }
@@ -133,7 +152,8 @@ class GutterSearch {
 
   void add_gaps_before_figures(std::span<const I2BOX> letters, std::vector<std::pair<i32, i32>>& gap_ends) const {
     constexpr std::size_t MOST_FIGURES = 4;
-    const i32 narrowest = static_cast<i32>(0.25 * size_);  // in all lines; a dash stands closer to its figures
+    // In all lines. A dash stands closer to its figures.
+    const i32 narrowest = static_cast<i32>(std::max(0.25 * size_, 1.5 * letter_gap_));
     for (std::size_t i = 0; i < MOST_FIGURES && i + 1 < letters.size(); ++i) {
       const i32 gap = letters[i].x0 - letters[i + 1].x1;
       const i32 usual = i + 2 < letters.size() ? letters[i + 1].x0 - letters[i + 2].x1 : 0;
@@ -148,7 +168,7 @@ class GutterSearch {
                    std::vector<TEXT_GUTTER>& gutters) const {
     constexpr i32 ALL = 32767;
     constexpr f64 HEADING = 1.6;  // times larger; it may have a space there
-    const i32 width = static_cast<i32>(least.narrowest * size_), right = edge.front().x0;
+    const i32 width = static_cast<i32>(least_width(least)), right = edge.front().x0;
     const auto [left, has_numbers] = usual_end_before(edge);
     if (least.has_numbers && !has_numbers) return;
     std::vector<I2BOX> in_lane;
@@ -163,7 +183,7 @@ class GutterSearch {
     std::ptrdiff_t filled = 0;      // lines
     const auto end_at = [&](i32 end) {
       if (end - top < least.least_lines * size_) return;
-      TEXT_GUTTER gutter{frame, I2BOX(right - width, top, right - 1, end), left};
+      TEXT_GUTTER gutter{frame, I2BOX(right - width, top, right - 1, end), left, least.has_numbers};
       const auto is_known = [&gutter, this](const TEXT_GUTTER& other) {
         return other.frame == gutter.frame && std::abs(other.lane.x1 - gutter.lane.x1) < size_ &&
                other.lane.v_overlap(gutter.lane) > 0;
@@ -224,7 +244,8 @@ class GutterSearch {
 
   std::vector<LINE> lines_;  // from top to bottom
   BoxIndex letters_;
-  f64 size_ = 0;  // of most lines
+  f64 size_ = 0;        // of most lines
+  f64 letter_gap_ = 0;  // between the letters of a word
 };
 
 // Deals texts out to both sides of a gutter, and to the numbers in it.
@@ -234,6 +255,8 @@ class GutterCut {
       : gutter_(gutter), skew_(skew) {
     if (glimpse) find_numbers(texts, glimpse);
   }
+
+  bool is_gutter() const { return !gutter_.needs_numbers || !numbers_.empty(); }
 
   struct SIDES {
     bool before = false, inside = false, behind = false;
@@ -280,10 +303,10 @@ class GutterCut {
   }
 
   // Words that stand behind the usual end of the lines are numbers when most look so, and they are in a column. At the
-  // ends of ragged lines, as those of an index, they stand anywhere.
+  // ends of ragged lines, as those of an index, they stand anywhere. Among other figures they are a part of a listing.
   void find_numbers(const REGION_LIST& texts, const LETTER_GLIMPSE& glimpse) {
     std::vector<I2BOX> boxes;
-    std::ptrdiff_t sure = 0;
+    std::ptrdiff_t sure = 0, beside = 0, figures_beside = 0;
     for (POLY_REGN* text : texts) {
       if (sides_of(*text) == SIDES()) continue;
       for (const LINE_REC* line : text->lines) {
@@ -296,13 +319,19 @@ class GutterCut {
         sure += std::ranges::all_of(
             word, [&](CLUMP* figure) { return looks_like_figure(glimpse(*figure, blocking_of(*line).clumps, *text)); });
         numbers_.insert(word.begin(), word.end());
+        if (!gutter_.needs_numbers) continue;
+        for (CLUMP* letter : letters_beside(*line)) {
+          if (!letter) continue;
+          ++beside;
+          figures_beside += is_figure(glimpse(*letter, blocking_of(*line).clumps, *text));
+        }
       }
     }
     const auto left = [](const I2BOX& box) { return 2 * box.x0; };
     const auto right = [](const I2BOX& box) { return 2 * box.x1; };
     const auto middle = [](const I2BOX& box) { return box.x0 + box.x1; };
     const bool are_in_column = are_aligned(boxes, left) || are_aligned(boxes, right) || are_aligned(boxes, middle);
-    if (3 * sure < 2 * std::ssize(boxes) || !are_in_column) numbers_.clear();
+    if (3 * sure < 2 * std::ssize(boxes) || !are_in_column || 2 * figures_beside > beside) numbers_.clear();
   }
   template <class PLACE_OF>
   static bool are_aligned(std::vector<I2BOX>& boxes, PLACE_OF place_of) {
@@ -336,6 +365,22 @@ class GutterCut {
     const i32 gap = (follows_dash ? 2 : 8) * (from - end);
     return word.size() <= MOST_FIGURES && gap > line.box.height() ? word : std::vector<CLUMP*>();
   }
+  // The last before the gutter and the first behind it.
+  std::array<CLUMP*, 2> letters_beside(const LINE_REC& line) const {
+    CLUMP *before = nullptr, *behind = nullptr;
+    for (CLUMP* clump : blocking_of(line).clumps) {
+      const I2BOX& box = clump->box;
+      const i32 shift = shift_at(box.y0, skew_);
+      if (3 * box.height() < line.box.height()) continue;
+      if (box.x0 + shift < gutter_.left) {
+        if (!before || box.x1 > before->box.x1) before = clump;
+      } else if (box.x1 + shift > gutter_.lane.x1 + 1) {
+        if (!behind || box.x0 < behind->box.x0) behind = clump;
+      }
+    }
+    return {before, behind};
+  }
+  static bool is_figure(u16 code) { return u'0' <= code && code <= u'9'; }
   // A worn "0" may look like a bracket.
   static bool looks_like_figure(u16 code) {
     constexpr std::u16string_view FIGURES = u"0123456789()lIoO";
@@ -370,6 +415,7 @@ bool split_at_gutters(REGION_LIST& texts, REGION_LIST& numbers, const LETTER_GLI
   bool any = false;
   for (const TEXT_GUTTER& gutter : find_text_gutters(texts, pass.skew)) {
     GutterCut cut(gutter, texts, glimpse, pass.skew);
+    if (!cut.is_gutter()) continue;
     REGION_LIST parts, inside;
     std::erase_if(texts, [&](POLY_REGN* text) {
       if (!cut.sides_of(*text).are_several()) return false;

@@ -19,6 +19,7 @@ struct TEXT_GUTTER {
   const POLY_BASE* frame = nullptr;  // that its texts stand in
   I2BOX lane;                        // free of text but for what stands alone in it; x is that at the top of the page
   i32 left = 0;                      // where the lines before it usually end
+  bool needs_numbers = false;        // too narrow for a gutter unless there is one at each line
 };
 // The lines know their sizes. `skew` is dx / dy.
 std::vector<TEXT_GUTTER> find_text_gutters(const REGION_LIST& texts, f64 skew);
