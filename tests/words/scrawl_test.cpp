@@ -136,7 +136,7 @@ TEST(Scrawl, IsNoMarkThatWasTypedBehindABlank) {
 
 // The strokes of a chart's scale end at its axis. A dash has paper around it.
 TEST(Scrawl, IsTheScaleOfAChart) {
-  const auto is_junk = [](i32 axis_height) {
+  const auto is_junk = [](i32 axis_height, bool is_white = false) {
     SCORED_LINE line({-2000, -2000});
     WORD_ALT& stroke = *line.alternatives[1];
     stroke.box = {200, 100, 210, 103};
@@ -146,6 +146,8 @@ TEST(Scrawl, IsTheScaleOfAChart) {
     page.GetImage(IMAGE_OCR)->Create(400, 200, 1);
     const tagRECT axis{210, 100 - axis_height / 2, 213, 103 + axis_height / 2};
     page.GetImage(IMAGE_OCR)->SetRect(&axis);
+    const tagRECT ink{200, 100, 210, 103};
+    if (!is_white) page.GetImage(IMAGE_OCR)->SetRect(&ink);
     engine_state().page = &page;
     POLY_REGN* const regions[] = {&line.lattice.region};
     mark_scrawl(regions);
@@ -154,6 +156,7 @@ TEST(Scrawl, IsTheScaleOfAChart) {
   };
   EXPECT_TRUE(is_junk(100));
   EXPECT_FALSE(is_junk(10));
+  EXPECT_FALSE(is_junk(100, true)) << "on a dark ground";
 }
 
 }  // namespace

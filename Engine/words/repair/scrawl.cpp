@@ -199,6 +199,8 @@ bool is_stroke_of_scale(const POLY_REGN& region, std::size_t i) {
   if (!image || reading->text.size() != 1 || DASHES.find(reading->text[0]) == DASHES.npos ||
       box.width() < box.height() || static_cast<f32>(box.width()) > longest)
     return false;
+  const bool is_ink = image->GetPixel((box.x0 + box.x1) / 2, box.y0 + box.height() / 4) != 0;
+  if (!is_ink) return false;  // white on a dark ground, which is no rule
   const i32 middle = (box.y0 + box.y1) / 2;
   for (i32 away = 0; away < NEAR; ++away)
     for (const i32 x : {box.x0 - 1 - away, box.x1 + away})
