@@ -136,6 +136,7 @@ TEST_F(GapJudge, PartsTelephoneNumbers) {
 TEST_F(GapJudge, KeepsTheNarrowSpacesOfTightLines) {
   EXPECT_NE(judge(u"atom", {0, 2, 5, 2}, 2, 0, true), CHANGE::JOIN);
   EXPECT_EQ(judge(u"atom", {0, 2, 3, 2}, 2, 0, true), CHANGE::JOIN);
+  EXPECT_EQ(judge(u"B74", {0, 5, 2}, 1, 0, true), CHANGE::JOIN) << "a code";
 }
 
 // What stands before the comma has no thousands to part.

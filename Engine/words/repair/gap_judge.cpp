@@ -193,8 +193,9 @@ bool GAP_JUDGE::is_too_narrow(std::size_t i, bool may_be_tight) const {
   const CLUMP& clump = *left.letter->first_clump;
   const std::optional<GAP> gap = measure(i);
   if (!gap) return false;
-  const bool are_figures = ChrUIsDigit(left.code()) && ChrUIsDigit(right.code());  // which stand in wide cells
-  const bool is_tight = may_be_tight && gap->parts_letters() && ChrUIsAlNum(right.code()) && !are_figures;
+  // Figures stand in wide cells, also behind the capitals of a code: "B17".
+  const bool may_be_word = ChrUIsDigit(right.code()) ? ChrUIsLower(left.code()) : ChrUIsAlpha(right.code());
+  const bool is_tight = may_be_tight && gap->parts_letters() && may_be_word;
   return std::max(gap->width, gap->expected) <
          (is_tight ? NARROWEST_OF_TIGHT_LINES : NARROWEST) * (clump.baseline - clump.x_line);
 }
@@ -322,7 +323,7 @@ bool GAP_JUDGE::is_in_word(std::size_t stroke, bool ends_word) const {
     const TEXT_LETTER& later = text_[ends_word ? stroke : stroke + 1];
     if (later.space || later.starts_line) return false;
     stroke += ends_word ? -1 : 1;
-    if (const u16 code = text_[stroke].code(); !is_one_of(code, u"IlO")) return ChrUIsAlpha(code);
+    if (const u16 code = text_[stroke].code(); !is_one_of(code, u"IlO")) return ChrUIsLower(code);
   }
   return false;
 }

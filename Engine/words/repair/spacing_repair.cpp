@@ -63,8 +63,9 @@ class SPACING {
  private:
   CHANGE judge(std::size_t i, REPAIR kind) const {
     if (kind == REPAIR::COMPOUNDS) return text_[i].after_joint ? judge_.compound_test(i) : CHANGE::NONE;
+    if (judge_.is_too_narrow(i, false) && are_halves(i)) return CHANGE::JOIN;
     if (kind == REPAIR::BY_GAP) return judge_.by_gap(i);
-    if (one_joins_run(i) || (judge_.is_too_narrow(i, false) && are_halves(i))) return CHANGE::JOIN;
+    if (one_joins_run(i)) return CHANGE::JOIN;
     const CHANGE change = judge_.by_font(i);
     if (change == CHANGE::JOIN && are_two_words(i)) return CHANGE::NONE;
     return change;
@@ -122,19 +123,24 @@ class SPACING {
            static_cast<f32>(gap_before(i)) >= PART * static_cast<f32>(narrowest);
   }
 
-  // The letters beside a space, of both words.
+  // The letters beside a space, up to the next ones.
   struct NEIGHBOURS {
     std::u16string before, after;
   };
   std::optional<NEIGHBOURS> words_beside(std::size_t i) const {
-    const TEXT_LETTER &last = text_[i - 1], &first = text_[i];
-    if (!dictionary_ || last.word == first.word || !ChrUIsAlpha(last.code()) || !ChrUIsAlpha(first.code()))
-      return std::nullopt;
-    const std::u16string &before = word_choice_text(*last.word->readings.front()),
-                         &after = word_choice_text(*first.word->readings.front());
-    const auto left = std::ranges::find_if(before, ChrUIsAlpha);
-    const auto right = std::find_if_not(after.begin(), after.end(), ChrUIsAlpha);
-    return NEIGHBOURS{{left, before.end()}, {after.begin(), right}};
+    if (!dictionary_ || !ChrUIsAlpha(text_[i - 1].code()) || !ChrUIsAlpha(text_[i].code())) return std::nullopt;
+    const auto begins_word = [&](std::size_t k) { return text_[k].space || text_[k].starts_line; };
+    const auto letters = [&](std::size_t begin, std::size_t end) {
+      std::u16string codes;
+      for (; begin < end && ChrUIsAlpha(text_[begin].code()); ++begin)
+        codes.append(text_[begin].choice->codes.begin(),
+                     text_[begin].choice->codes.begin() + text_[begin].choice->count);
+      return codes;
+    };
+    std::size_t begin = i - 1, end = i + 1;
+    while (begin > 0 && !begins_word(begin) && ChrUIsAlpha(text_[begin - 1].code())) --begin;
+    while (end < text_.size() && !begins_word(end)) ++end;
+    return NEIGHBOURS{letters(begin, i), letters(i, end)};
   }
 
   // Between an "f" and a "y" a space may look no wider than others between letters.
