@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <memory>
 #include <new>
 
@@ -13,13 +14,19 @@ namespace zenk {
 
 namespace {
 
-// What speaks for one of two answers, less what speaks for the other.
+// What speaks for one of two answers, less what speaks for the other. Marks that look exactly alike say the same, and
+// only the first few count: the screen of a dark ground may leave hundreds of them.
 class BALANCE {
  public:
-  void add(f64 more) { sum_ += more, squares_ += more * more; }
+  void add(f64 more) {
+    constexpr i32 MOST_ALIKE = 8;
+    if (++alike_[more] > MOST_ALIKE) return;
+    sum_ += more, squares_ += more * more;
+  }
   f64 deviations() const { return sum_ / std::sqrt(squares_ + 1); }
 
  private:
+  std::map<f64, i32> alike_;  // how often each came
   f64 sum_ = 0, squares_ = 0;
 };
 

@@ -336,6 +336,23 @@ TEST(PageLoadTest, TablesOfShortWordsStayUpright) {
   EXPECT_EQ(page->GetRotation(), 1);
 }
 
+// The screen of a dark ground may leave hundreds of marks that look like one letter on its head.
+TEST(PageLoadTest, MarksThatAreAllAlikeDoNotTurnThePage) {
+  drawn::Page sheet{.width = 400, .height = 200};
+  sheet.add(drawn::Text{.paragraphs = {{.text = "They are guessing the flowers of an early farm",
+                                        .font = {.family = "Liberation Serif", .size = 12}}},
+                        .columns = {{30, 30, 340, 40}}});
+  CImage scan = drawn::draw(sheet, {}).bw;
+  for (i32 y = scan.height / 2; y < scan.height - 60; y += 50)
+    for (i32 x = 100; x < scan.width - 100; x += 40) {
+      const tagRECT stem{x + 10, y, x + 14, y + 30}, bar{x, y + 26, x + 24, y + 30};
+      scan.SetRect(&stem), scan.SetRect(&bar);
+    }
+  std::unique_ptr<CPage> page;
+  ASSERT_EQ(LoadPage(scan, {.auto_turn = true, .languages = {LANG_ENGLISH}}, page), ERR_OK);
+  EXPECT_EQ(page->GetRotation(), 1);
+}
+
 // A sheet that curls: its lines come out straight, and places still lead back to the scan.
 TEST(PageLoadTest, BentLinesAreSetStraight) {
   constexpr i32 DPI = 300, MOST = 40;  // pixels, at the sides
