@@ -154,9 +154,8 @@ class GutterSearch {
     constexpr std::size_t MOST_FIGURES = 4;
     // In all lines. A dash stands closer to its figures.
     const i32 narrowest = static_cast<i32>(std::max(0.25 * size_, 1.5 * letter_gap_));
-    for (std::size_t i = 0; i < MOST_FIGURES && i + 1 < letters.size(); ++i) {
-      const i32 gap = letters[i].x0 - letters[i + 1].x1;
-      const i32 usual = i + 2 < letters.size() ? letters[i + 1].x0 - letters[i + 2].x1 : 0;
+    for (std::size_t i = 0; i < MOST_FIGURES && i + 2 < letters.size(); ++i) {
+      const i32 gap = letters[i].x0 - letters[i + 1].x1, usual = letters[i + 1].x0 - letters[i + 2].x1;
       if (gap < narrowest || 2 * gap < 3 * usual) continue;  // typed letters all stand far apart
       gap_ends.emplace_back(letters[i + 1].x1, 1);
       gap_ends.emplace_back(letters[i].x0 - narrowest + 1, -1);
