@@ -136,6 +136,10 @@ TEST(RegionColumns, LeaveNumbersInTheirGutterWhole) {
   EXPECT_EQ(std::ranges::min(figures), 0);
 }
 
+u16 figure_in_gutter(CLUMP& letter, const DLIST<CLUMP>&, POLY_REGN&) {
+  return letter.box.x0 > 95.5 * 300 / 25.4 && letter.box.x1 < 100 * 300 / 25.4 ? '5' : 'e';
+}
+
 // Text that was taken for one over both columns, as numbers in a narrow gutter can do. They are a column of their own.
 TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
   std::vector<BLOCK> blocks{{20, 40, 75, 3}, {99, 40, 75, 3}};
@@ -143,9 +147,8 @@ TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
   TidyPage page(blocks);
   const i32 letters = page.letters();
   page.join_all();
-  const LETTER_GLIMPSE figure = [](CLUMP&, const DLIST<CLUMP>&, POLY_REGN&) { return u16{'5'}; };
   REGION_LIST numbers;
-  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure, page.pass(), 300));
+  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure_in_gutter, page.pass(), 300));
   ASSERT_EQ(page.texts.size(), 2u);
   EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
   ASSERT_EQ(numbers.size(), 1u);
@@ -160,11 +163,8 @@ TEST(RegionColumns, PartAtAGutterThatNumbersFillInEachLine) {
   TidyPage page({{20, 40, 75, 6}, {100.2, 40, 75, 6}, {95.8, 40, 4, 1, figures}});
   const i32 letters = page.letters();
   page.join_all();
-  const LETTER_GLIMPSE figure = [](CLUMP& letter, const DLIST<CLUMP>&, POLY_REGN&) {
-    return letter.box.x0 > 95.5 * 300 / 25.4 && letter.box.x1 < 100 * 300 / 25.4 ? u16{'5'} : u16{'e'};
-  };
   REGION_LIST numbers;
-  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure, page.pass(), 300));
+  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure_in_gutter, page.pass(), 300));
   ASSERT_EQ(page.texts.size(), 2u);
   EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
   ASSERT_EQ(numbers.size(), 1u);

@@ -318,8 +318,9 @@ class GutterCut {
         sure += std::ranges::all_of(
             word, [&](CLUMP* figure) { return looks_like_figure(glimpse(*figure, blocking_of(*line).clumps, *text)); });
         numbers_.insert(word.begin(), word.end());
-        if (!gutter_.needs_numbers) continue;
-        for (CLUMP* letter : letters_beside(*line)) {
+        const std::array<CLUMP*, 2> neighbours = letters_beside(*line);
+        // Across a wide gutter stands another text; before it, figures are the beginning of these numbers.
+        for (CLUMP* letter : std::span(neighbours).first(gutter_.needs_numbers ? 2 : 1)) {
           if (!letter) continue;
           ++beside;
           figures_beside += is_figure(glimpse(*letter, blocking_of(*line).clumps, *text));
