@@ -284,6 +284,8 @@ class TableColumns {
 
   // The number of a heading, at the edge of the text below it: that is a column of the page, and none of a table.
   bool is_over_prose(const TEXT_ROW& row) const {
+    constexpr i32 LONGEST_NUMBER = 6;  // longer rows are lines of a list
+    if (row.letters > LONGEST_NUMBER) return false;
     return std::ranges::any_of(prose_, [&](i32 text) {
       const TEXT_ROW& first = blocks_.rows(text).front();
       const i32 distance = first.box.y0 - row.box.y1;
