@@ -140,11 +140,7 @@ u16 figure_in_gutter(CLUMP& letter, const DLIST<CLUMP>&, POLY_REGN&) {
   return letter.box.x0 > 95.5 * 300 / 25.4 && letter.box.x1 < 100 * 300 / 25.4 ? '5' : 'e';
 }
 
-// Text that was taken for one over both columns, as numbers in a narrow gutter can do. They are a column of their own.
-TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
-  std::vector<BLOCK> blocks{{20, 40, 75, 3}, {99, 40, 75, 3}};
-  for (const f64 y : {50, 70, 90}) blocks.push_back({95.6, y, 6, 1, "5"});
-  TidyPage page(blocks);
+void expect_numbers_between_columns(TidyPage& page, i32 count, i32 figures) {
   const i32 letters = page.letters();
   page.join_all();
   REGION_LIST numbers;
@@ -152,8 +148,16 @@ TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
   ASSERT_EQ(page.texts.size(), 2u);
   EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
   ASSERT_EQ(numbers.size(), 1u);
-  EXPECT_EQ(numbers[0]->lines.size(), 3);
-  EXPECT_EQ(page.letters(), letters - 3);
+  EXPECT_EQ(numbers[0]->lines.size(), count);
+  EXPECT_EQ(page.letters(), letters - figures);
+}
+
+// Text that was taken for one over both columns, as numbers in a narrow gutter can do. They are a column of their own.
+TEST(RegionColumns, PartAtAGutterThatOnlyNumbersFill) {
+  std::vector<BLOCK> blocks{{20, 40, 75, 3}, {99, 40, 75, 3}};
+  for (const f64 y : {50, 70, 90}) blocks.push_back({95.6, y, 6, 1, "5"});
+  TidyPage page(blocks);
+  expect_numbers_between_columns(page, 3, 3);
 }
 
 // With a number at each line, hardly a space is left on either side.
@@ -161,15 +165,7 @@ TEST(RegionColumns, PartAtAGutterThatNumbersFillInEachLine) {
   std::string figures;
   for (i32 i = 10; i < 30; ++i) figures += std::to_string(i) + ' ';
   TidyPage page({{20, 40, 75, 6}, {100.2, 40, 75, 6}, {95.8, 40, 4, 1, figures}});
-  const i32 letters = page.letters();
-  page.join_all();
-  REGION_LIST numbers;
-  ASSERT_TRUE(split_at_gutters(page.texts, numbers, figure_in_gutter, page.pass(), 300));
-  ASSERT_EQ(page.texts.size(), 2u);
-  EXPECT_LE(page.texts[0]->box.h_overlap(page.texts[1]->box), 0);
-  ASSERT_EQ(numbers.size(), 1u);
-  EXPECT_EQ(numbers[0]->lines.size(), 20);
-  EXPECT_EQ(page.letters(), letters - 40);
+  expect_numbers_between_columns(page, 20, 40);
 }
 
 TEST(RegionColumns, PartTheFirstLineOfBothWhenItPassesForAText) {
