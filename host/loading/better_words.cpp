@@ -38,6 +38,16 @@ WORD joined(const WORD& a, const WORD& b, std::span<const LETTER> letters) {
           .chance = (a_length * a.chance + b_length * b.chance) / (a_length + b_length)};
 }
 
+// Whether a word in the place of these two is rather one of them: short ones, as numbers of notes, are narrower than
+// the room that words may differ by.
+bool is_only_one_of(const WORD& a, const WORD& b, const WORD& word) {
+  const WORD both{.from = std::min(a.from, b.from), .to = std::max(a.to, b.to)};
+  const auto distance = [&](const WORD& place) {
+    return std::abs(place.from - word.from) + std::abs(place.to - word.to);
+  };
+  return std::min(distance(a), distance(b)) < distance(both);
+}
+
 std::vector<u32> in_order_of_rows(const std::vector<WORD>& words) {
   std::vector<u32> order(words.size());
   std::iota(order.begin(), order.end(), 0);
@@ -178,13 +188,23 @@ SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row, bool tells_case)
   words_by_row_ = in_order_of_rows(words_), pairs_by_row_ = in_order_of_rows(pairs_);
 }
 
-const WORD* SCAN_WORDS::at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place) {
+template <class FITS>
+const WORD* SCAN_WORDS::at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place,
+                           FITS fits) {
   const WORD* found = nullptr;
   const auto row = [&](u32 i) { return words[i].row; };
   for (auto i = std::ranges::lower_bound(by_row, place.row - place.height, {}, row);
        i != by_row.end() && row(*i) < place.row + place.height; ++i)
-    if (is_same_place(place, words[*i]) && (!found || words[*i].chance > found->chance)) found = &words[*i];
+    if (is_same_place(place, words[*i]) && (!found || words[*i].chance > found->chance) && fits(*i)) found = &words[*i];
   return found;
+}
+
+const WORD* SCAN_WORDS::word_at(const WORD& place) const {
+  return at(words_, words_by_row_, place, [](u32) { return true; });
+}
+
+const WORD* SCAN_WORDS::pair_at(const WORD& place) const {
+  return at(pairs_, pairs_by_row_, place, [&](u32 i) { return !is_only_one_of(words_[i], words_[i + 1], place); });
 }
 
 i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes) {
@@ -211,7 +231,8 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
           on_word.add(reading, other, *word);
       }
       if (pair.end == pair.first) continue;
-      const WORD *const joined = other.word_at(pair), *const apart = other.pair_at(pair);
+      const WORD *joined = other.word_at(pair), *const apart = other.pair_at(pair);
+      if (joined && is_only_one_of(words[i], words[i + 1], *joined)) joined = nullptr;
       if (joined && likelier(joined, apart) == joined)
         on_joined.add(reading, other, *joined);
       else if (apart)

@@ -33,11 +33,12 @@ class SCAN_WORDS {
     return std::span(letters_).subspan(word.first, word.end - word.first);
   }
   // The likeliest word, or pair of words, in a place of the scan; null when there is none.
-  const WORD* word_at(const WORD& place) const { return at(words_, words_by_row_, place); }
-  const WORD* pair_at(const WORD& place) const { return at(pairs_, pairs_by_row_, place); }
+  const WORD* word_at(const WORD& place) const;
+  const WORD* pair_at(const WORD& place) const;
 
  private:
-  static const WORD* at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place);
+  template <class FITS>
+  static const WORD* at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place, FITS fits);
 
   bool tells_case_;
   std::vector<LETTER> letters_;

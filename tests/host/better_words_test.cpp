@@ -104,6 +104,24 @@ TEST(BetterWords, MayHaveAGapMoreOrLess) {
   EXPECT_EQ(page.GetLetters().Text(), "a night and day\nthe formations of\ntoday\n");
 }
 
+// The number of a note is narrower than the room by which places of one word may differ.
+TEST(BetterWords, KeepNarrowWordsBesideThem) {
+  const auto print_note = [](CPage& page, std::u16string_view line) {
+    print(page, 1, {line});
+    LETTER& number = page.GetLetters().letters()[0];
+    number.left = 114, number.width = 4;
+  };
+  CPage page, other;
+  print_note(page, u"7 HEROD"), print_note(other, u"  herod");
+  EXPECT_EQ(take_words(page, other), 1);
+  EXPECT_EQ(page.GetLetters().Text(), "7 herod\n");
+  CPage again;
+  print_note(again, u"7 herod");
+  for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= 60;
+  take_words(page, again);
+  EXPECT_EQ(page.GetLetters().Text(), "7 herod\n");
+}
+
 // Of several that are as sure, two agree. One that is much surer than both wins nevertheless.
 TEST(BetterWords, AreThoseOnWhichReadingsAgree) {
   CPage page, second, third;
