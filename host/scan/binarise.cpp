@@ -22,6 +22,7 @@
 #include "host/scan/grey_closing.h"
 #include "host/scan/hairlines.h"
 #include "host/scan/light_print.h"
+#include "host/scan/pale_dots.h"
 #include "host/scan/pale_print.h"
 #include "host/scan/scan_views.h"
 #include "host/scan/soft_print.h"
@@ -360,7 +361,9 @@ constexpr struct {
      [](const CUT_SCAN& scan, CImage& ink) {
        return restore_hairlines(scan.grey, scan.cells, scan.resolution, scan.all_hairlines, ink);
      }},
-    {"09-ink-f-stains",  // greys -> the letters alone in smeared ink
+    {"09-ink-f-pale-dots",  // greys -> full stops and colons that are paler than the letters
+     [](const CUT_SCAN& scan, CImage& ink) { return restore_pale_dots(scan.grey, scan.cells, scan.resolution, ink); }},
+    {"09-ink-g-stains",  // greys -> the letters alone in smeared ink
      [](const CUT_SCAN& scan, CImage& ink) { return remove_stains(scan.grey, scan.cells, scan.resolution, ink); }},
 };
 

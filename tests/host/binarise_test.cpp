@@ -85,6 +85,26 @@ TEST(BinariseTest, ThinDashesBetweenLettersAreInk) {
   EXPECT_FALSE(bw.GetPixel(340, 264));
 }
 
+// A soft scan leaves of small points less than of strokes. Where no line has one, they are dirt.
+TEST(BinariseTest, PalePointsBesideLettersAreInk) {
+  CImage grey, bw;
+  ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
+  const auto is_stroke = [](i32 x, i32 y) { return y % 100 < 28 && x % 16 < 5 && x % 160 > 32; };
+  const auto is_dot = [](i32 x, i32 y) {
+    const bool is_full_stop = x < 480 && y % 100 >= 25 && y % 100 < 28;
+    const bool is_of_colon = x >= 480 && ((y % 100 >= 10 && y % 100 < 13) || (y % 100 >= 25 && y % 100 < 28));
+    return x % 160 >= 154 && x % 160 < 157 && (is_full_stop || is_of_colon || (y % 100 >= 60 && y % 100 < 63));
+  };
+  for (i32 y = 0; y < grey.height; ++y)
+    for (i32 x = 0; x < grey.width; ++x)
+      grey.row(y)[x] = static_cast<u8>(is_stroke(x, y) ? 30 : is_dot(x, y) ? 195 : 235);
+  ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+  EXPECT_TRUE(bw.GetPixel(475, 226));
+  EXPECT_TRUE(bw.GetPixel(795, 226));
+  EXPECT_TRUE(bw.GetPixel(795, 211));
+  EXPECT_FALSE(bw.GetPixel(475, 261));
+}
+
 TEST(BinariseTest, ThinSlashesBetweenLettersAreInk) {
   CImage grey, bw;
   ASSERT_TRUE(grey.Create(900, 600, 300, 300, 8));
