@@ -21,6 +21,7 @@
 #include "host/scan/grey_turn.h"
 #include "host/scan/letter_sense.h"
 #include "host/scan/page_scale.h"
+#include "host/scan/pale_specks.h"
 #include "host/scan/rough_edges.h"
 #include "host/scan/scan_bed.h"
 #include "host/scan/scan_views.h"
@@ -608,6 +609,12 @@ void cut_ink(SCAN_JOB& job) {
     job.bw.reset(job.work.release_image());
 }
 
+void remove_pale(SCAN_JOB& job) {
+  if (job.was_cut && !job.is_two_valued &&
+      !remove_pale_specks(job.work.image(), static_cast<i32>(job.work.x_dpi), *job.bw))
+    throw std::bad_alloc();
+}
+
 // No dot on paper is smaller than a pixel of the scan.
 void remove_small_specks(SCAN_JOB& job) {
   const Work& work = job.work;
@@ -641,10 +648,11 @@ constexpr struct {
     {"07-dark-on-light", make_dark_on_light},  // letters of both signs -> pixels, the page's inversion
     {"08-upright", set_upright},               // boxes of letters -> pixels turned and straight; how the page lay
     {"09-ink", cut_ink},                       // pixels -> ink, by the steps of binarise() and without printed dots
-    {"10-small-specks", remove_small_specks},  // ink -> nothing smaller than a pixel of the scan
-    {"11-scan-bed", remove_bed},               // ink -> without the mottled bed beside the sheet
-    {"12-dust", remove_specks},                // ink that was cut from greys -> without specks
-    {"13-scratches", part_letters},            // ink -> letters apart that scratches held together
+    {"10-pale-specks", remove_pale},           // greys, ink -> no specks that are paler than the letters around
+    {"11-small-specks", remove_small_specks},  // ink -> nothing smaller than a pixel of the scan
+    {"12-scan-bed", remove_bed},               // ink -> without the mottled bed beside the sheet
+    {"13-dust", remove_specks},                // ink that was cut from greys -> without specks
+    {"14-scratches", part_letters},            // ink -> letters apart that scratches held together
 };
 
 // A page reads the same whether its colours are kept or not: `source` is without them. `colours`, the same picture with

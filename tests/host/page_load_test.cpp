@@ -214,6 +214,40 @@ TEST(PageLoadTest, NoiseAroundSmallLettersLeavesNoSpecks) {
   EXPECT_LT(specks, static_cast<i64>(boxes.size()) / 10);
 }
 
+// Words of black strokes, each with a small mark: grey ones between the lines are dirt, black ones are print; and where
+// the grey ones stand on the line, close behind words, they are the page's full stops.
+TEST(PageLoadTest, GreySpecksAreDirtUnlessTheyEndWords) {
+  const auto share_of_ink = [](u8 mark, i32 below) {
+    constexpr i32 WORD = 90, LINE = 60, LETTERS = 60, HEIGHT = 24, LEFT = 64, SIDE = 8;
+    CImage grey;
+    EXPECT_TRUE(grey.Create(900, 600, 300, 300, 8));
+    const auto is_mark = [&](i32 x, i32 y) {
+      const i32 row = y % LINE - (HEIGHT - SIDE) - below;
+      return x % WORD >= LEFT && x % WORD < LEFT + SIDE && row >= 0 && row < SIDE;
+    };
+    for (i32 y = 0; y < grey.height; ++y)
+      for (i32 x = 0; x < grey.width; ++x) {
+        const bool is_stroke = y % LINE < HEIGHT && x % WORD < LETTERS && x % 12 < 5;
+        grey.row(y)[x] = is_stroke ? 40 : is_mark(x, y) ? mark : 220;
+      }
+    LoadOptions options;
+    options.deskew = options.auto_turn = false;
+    std::unique_ptr<CPage> page;
+    EXPECT_EQ(LoadPage(grey, options, page), ERR_OK);
+    const CImage& bw = *page->GetImage(IMAGE_OCR);
+    i32 all = 0, ink = 0;
+    for (i32 y = 0; y < grey.height; ++y)
+      for (i32 x = 0; x < grey.width; ++x)
+        if (is_mark(x, y)) ++all, ink += static_cast<i32>(bw.GetPixel(x, y));
+    return static_cast<f64>(ink) / all;
+  };
+  constexpr u8 PALE = 95, BLACK = 40;
+  constexpr i32 BETWEEN_LINES = 22;
+  EXPECT_LT(share_of_ink(PALE, BETWEEN_LINES), 0.05);
+  EXPECT_GT(share_of_ink(BLACK, BETWEEN_LINES), 0.95);
+  EXPECT_GT(share_of_ink(PALE, 0), 0.95);
+}
+
 // Scanners that cut the greys of a page, with their noise, leave letters with ragged edges.
 TEST(PageLoadTest, RaggedLettersGetEvenEdges) {
   const Pix drawn = drawn_page(300), grey(pixConvert1To8(nullptr, drawn.get(), 255, 0));
