@@ -29,7 +29,7 @@ CHANGE behind_figures(std::u16string_view word, bool are_raised, bool starts_lin
     CLUMP& clump = *letters.clumps[i];
     clump.baseline = BASELINE, clump.x_line = X_LINE;
     LETTER_REC& letter = *clump.letters.front();
-    if (word[i] < u'A') behind = i + 1, letter.box.y1 = are_raised ? RAISED : BASELINE;
+    if (word[i] >= u'0' && word[i] <= u'9') behind = i + 1, letter.box.y1 = are_raised ? RAISED : BASELINE;
     text.push_back({&letter, letter.chosen, &alternative, 0, static_cast<int>(i)});
   }
   text.front().starts_line = starts_line;
@@ -41,6 +41,7 @@ CHANGE behind_figures(std::u16string_view word, bool are_raised, bool starts_lin
 // Its text follows the number of a footnote as closely as letters follow each other.
 TEST(GapJudgeOfNotes, PartsTheNumberOfAFootnoteFromItsText) {
   EXPECT_EQ(behind_figures(u"12See", true), CHANGE::SPLIT);
+  EXPECT_EQ(behind_figures(u"12/bid", true), CHANGE::SPLIT);  // "Ibid." in italics
   EXPECT_EQ(behind_figures(u"12See", false), CHANGE::NONE);
   EXPECT_EQ(behind_figures(u"12See", true, false), CHANGE::NONE);
 }

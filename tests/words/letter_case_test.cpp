@@ -151,3 +151,16 @@ TEST(LetterCase, ASlashBeforeAVerbIsAnI) {
   EXPECT_EQ(read(u"am", WORD_CHOICE::CLASS_POST_I), "I am ");
   EXPECT_EQ(read(u"or", WORD_CHOICE::CLASS_SYS_DICT), "/ or ");
 }
+
+// "Ibid.", "Sol."
+TEST(LetterCase, ASlashAtTheEndOfAnItalicWordIsAStroke) {
+  const auto read = [](std::u16string_view word, bool is_italic) {
+    CHOSEN_WORDS text;
+    word_alt_set_flag(text.add(word, [](LATTICE&) {}).alternative, WORD_ALT::ITALIC, is_italic);
+    return text.text_after(settle_case);
+  };
+  EXPECT_EQ(read(u"/bid.,", true), "Ibid., ");
+  EXPECT_EQ(read(u"So/.", true), "Sol. ");
+  EXPECT_EQ(read(u"So/.", false), "So/. ");
+  EXPECT_EQ(read(u"and/or", true), "and/or ");
+}

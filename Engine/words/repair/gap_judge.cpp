@@ -309,7 +309,9 @@ bool GAP_JUDGE::is_behind_note_number(std::size_t i) const {
     return static_cast<f32>(clump.baseline - text_[k].letter->box.y1) >=
            LEAST_RISE * static_cast<f32>(clump.baseline - clump.x_line);
   };
-  if (!ChrUIsAlpha(text_[i].code()) || is_raised(i)) return false;
+  const u16 next = i + 1 < text_.size() ? text_[i + 1].code() : u16{0};
+  const bool may_be_slanted_I = text_[i].code() == '/' && ChrUIsLower(next);  // "/bid." in italics
+  if ((!ChrUIsAlpha(text_[i].code()) && !may_be_slanted_I) || is_raised(i)) return false;
   for (std::size_t k = i; k-- > 0 && i - k <= LONGEST;) {
     if (!ChrUIsDigit(text_[k].code()) || !is_raised(k)) return false;
     if (text_[k].starts_line) return true;

@@ -170,6 +170,21 @@ void read_first_stroke(WORD_CHOICE& reading, FIRST_LETTER expected, bool says_I)
     read_letter_as(reading, first, 'I');
 }
 
+// A plain stroke in italics looks like a slash. That parts words, and this one begins or ends one: "/bid.", "So/."
+void read_slanted_strokes(const CHOSEN_WORD& word) {
+  if (!word_alt_test_flag(word.alternative, WORD_ALT::ITALIC)) return;
+  const std::vector<WORD_ENTRY>& entries = word.reading.entries;
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    if (code_of(entries[i]) != '/') continue;
+    const u16 before = i > 0 ? code_of(entries[i - 1]) : u16{0};
+    const u16 after = i + 1 < entries.size() ? code_of(entries[i + 1]) : u16{0};
+    if (ChrUIsLower(before) && !ChrUIsAlNum(after))
+      read_letter_as(word.reading, i, 'l');
+    else if (ChrUIsLower(after) && !ChrUIsAlNum(before))
+      read_letter_as(word.reading, i, 'I');
+  }
+}
+
 // An "I" in italics that has lost its feet looks like a slash. The word behind it tells: "shall", "am".
 void read_slanted_I(const CHOSEN_WORD& word) {
   const std::vector<REGION_WORD>& words = word.region.chosen_words;
@@ -255,6 +270,7 @@ void settle_case(std::span<POLY_REGN* const> regions) {
     const LINE_REC* const line = word.alternative.first_word ? word.alternative.first_word->line : nullptr;
     const bool is_typed = line && line_test_flags(*line, LINE_REC::FIXED_PITCH);
     read_first_stroke(reading, expected, language.has(LANGUAGE::SAYS_I));
+    read_slanted_strokes(word);
     if (language.has(LANGUAGE::SAYS_I)) read_slanted_I(word);
     read_strokes(reading, language.has(LANGUAGE::ORDINAL_ST));
     for (std::size_t i = 0; i < reading.entries.size(); ++i) {
