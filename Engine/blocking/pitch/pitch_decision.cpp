@@ -141,13 +141,15 @@ class PagePitch {
   }
 
   void assign_pitch_kind() const {
+    const bool is_mostly_fixed = pitch_votes_.total_count() > size_votes_.total_count();
     for (POLY_REGN* region : regions_) {
       BK_REGN& text = *blocking_of(*region);
       const i32 size = text_size_in(*region), pitch = region->Pitch;
       text.pitch_kind = text.pitch_class;
       // The printed labels of a form are smaller than what a machine has filled in.
-      const bool is_print =
-          is_proportional(text.pitch_class) && fixed_sizes_.count(size - size / 6, size + size / 6) == 0;
+      // Nor does a footnote take over the pitch of some typed lines in the text.
+      const bool is_print = is_proportional(text.pitch_class) &&
+                            (!is_mostly_fixed || fixed_sizes_.count(size - size / 6, size + size / 6) == 0);
       const bool is_outvoted = size_votes_.count(size - 1, size + 1) < pitch_votes_.count(pitch - 1, pitch + 1);
       if (!is_sure(text)) text.pitch_kind = is_outvoted && !is_print ? 1 : 2;
       mark(*region, text, size);
