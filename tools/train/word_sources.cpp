@@ -50,6 +50,13 @@ constexpr const char* SHORT_FORMS[] = {"Apr", "Aug",  "Dec", "Feb",  "Fri", "Inc
                                        "Thu", "Tue",  "Wed", "adj",  "adv", "approx", "arr",  "dep", "etc",
                                        "fig", "figs", "hrs", "ibid", "max", "min",    "mins", "vol", "vs"};
 
+// What notes and references of books are made of.
+constexpr const char* REFERENCES[] = {
+    "Bibl", "Chas", "Chron", "Cor", "Deut", "Edw",  "Eng",   "Esq",   "Exod", "Ezek", "Gen",  "Geo",   "Heb", "Hist",
+    "Hon",  "Ibid", "Isa",   "Jas", "Jer",  "Josh", "Journ", "Lev",   "Lond", "MSS",  "Matt", "Neh",   "Num", "Phil",
+    "Proc", "Prov", "Psa",   "Rev", "Rom",  "Sam",  "Soc",   "Thess", "Thos", "Tim",  "chap", "chaps", "cit", "eds",
+    "fol",  "fols", "foll",  "lib", "loc",  "pp",   "sect",  "seq",   "sqq",  "tom",  "viz",  "vols"};
+
 // Of names and learned phrases.
 constexpr const char* PARTICLES[] = {"al", "de", "del", "der", "des", "du", "el", "et", "las", "los", "van", "von"};
 
@@ -94,6 +101,7 @@ std::vector<std::string> english_dictionary() {
     if (numeral.find_first_not_of("IVX") == numeral.npos) words.emplace(numeral, rarity);
   }
   for (const char* particle : PARTICLES) words.emplace(particle, '2');
+  for (const char* word : REFERENCES) words[word] = '0';
   for (const char* word : BUSINESS_WORDS) words.emplace(word, '1');
   for (const char* word : MALAYSIAN_WORDS) words.emplace(word, '1');
   for (const char* word : SHORT_FORMS) words[word] = '0';
