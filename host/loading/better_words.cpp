@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 
 #include "host/loading/text_sense.h"
 
@@ -156,6 +157,53 @@ class VOTE {
   std::vector<VOICE> voices_;
 };
 
+struct BOX {
+  f64 left, top, right, bottom;
+};
+BOX box_in_scan(const WORD& word) {
+  const f64 half = word.height / 2;
+  return word.runs_down ? BOX{word.row - half, word.from, word.row + half, word.to}
+                        : BOX{word.from, word.row - half, word.to, word.row + half};
+}
+
+// Dirt is often read as one or two letters, but hardly ever again with another amount of ink.
+bool is_dirt(const WORD& word, std::span<const SCAN_WORDS> others) {
+  constexpr std::size_t MOST_LETTERS = 3;
+  constexpr f32 MOST_CHANCE = 0.6f;
+  const auto have_nothing = [&](const SCAN_WORDS& other) { return other.have_nothing_at(word); };
+  return word.end - word.first <= MOST_LETTERS && word.chance < MOST_CHANCE && !others.empty() &&
+         std::ranges::all_of(others, have_nothing);
+}
+
+struct LETTER_SPAN {
+  std::size_t first = 0, end = 0;
+};
+
+// Takes a word out, with one of the spaces beside it. What ended with it ends with the letter before. Cells of tables
+// keep theirs. Returns what is gone.
+LETTER_SPAN take_out(LETTER_SPAN word, std::vector<LETTER>& letters) {
+  auto [first, end] = word;
+  constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END, ENDS_CELL = MARK_CELL_END | MARK_ROW_END;
+  const auto is_space = [&](std::size_t at) {
+    return at < letters.size() && letters[at].code == SPACE_CODE && letters[at].leader_kind == 0 &&
+           !(letters[at].marks & MARK_ENDS);
+  };
+  const u16 ends = letters[end - 1].marks & MARK_ENDS;
+  if (ends & ENDS_CELL) return {};
+  const bool begins_line = first == 0 || (letters[first - 1].marks & ENDS_LINE);
+  if (begins_line && !(ends & ENDS_LINE)) {
+    if (!is_space(end)) return {};
+    if (++end < letters.size()) letters[end].line_start = letters[first].line_start;
+  } else if (!begins_line) {
+    if (!is_space(first - 1) || first < 2) return {};
+    --first;
+  }
+  if (first > 0) letters[first - 1].marks |= ends;
+  letters.erase(letters.begin() + static_cast<std::ptrdiff_t>(first),
+                letters.begin() + static_cast<std::ptrdiff_t>(end));
+  return {first, end};
+}
+
 }  // namespace
 
 SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row, bool tells_case)
@@ -183,6 +231,11 @@ SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row, bool tells_case)
     word.from = std::min(x0, x1), word.to = std::max(x0, x1);
     word.row = (y0 + y1) / 2, word.height = std::abs(y1 - y0);
   }
+  const tagSIZE size = page.GetImgSize(IMAGE_OCR);
+  const f64 scale = page.GetEnhRatePre2Ocr();
+  f64 x0 = 0, y0 = 0, x1 = size.cx / scale, y1 = size.cy / scale;
+  page.TransPre2Or(x0, y0), page.TransPre2Or(x1, y1);
+  rows_ = {first_row + std::min(y0, y1), first_row + std::max(y0, y1)};
   pairs_.resize(words_.size());
   for (std::size_t i = 0; i + 1 < words_.size(); ++i) pairs_[i] = joined(words_[i], words_[i + 1], letters_);
   words_by_row_ = in_order_of_rows(words_), pairs_by_row_ = in_order_of_rows(pairs_);
@@ -207,6 +260,14 @@ const WORD* SCAN_WORDS::pair_at(const WORD& place) const {
   return at(pairs_, pairs_by_row_, place, [&](u32 i) { return !is_only_one_of(words_[i], words_[i + 1], place); });
 }
 
+bool SCAN_WORDS::have_nothing_at(const WORD& place) const {
+  const BOX box = box_in_scan(place);
+  return rows_.have(box.top) && rows_.have(box.bottom) && std::ranges::none_of(words_, [&](const WORD& word) {
+           const BOX other = box_in_scan(word);
+           return box.left < other.right && other.left < box.right && box.top < other.bottom && other.top < box.bottom;
+         });
+}
+
 i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes) {
   const SCAN_WORDS own(page);
   const std::vector<WORD>& words = own.words();
@@ -214,8 +275,14 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
   std::vector<LETTER> letters;
   std::size_t done = 0;
   i32 count = 0;
+  std::vector<LETTER_SPAN> dirt;  // of the new text
   for (std::size_t i = 0; i < words.size(); ++i) {
     if (words[i].first < done) continue;
+    if (is_dirt(words[i], others)) {
+      const std::size_t first = letters.size() + words[i].first - done;
+      dirt.push_back({first, first + words[i].end - words[i].first});
+      continue;
+    }
     // Where one reading has a gap, others may have none.
     const WORD& pair = own.pairs()[i];
     VOTE on_word, on_joined;
@@ -256,6 +323,12 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
     ++count;
   }
   letters.insert(letters.end(), old.begin() + static_cast<std::ptrdiff_t>(done), old.end());
+  for (const LETTER_SPAN& word : std::views::reverse(dirt)) {
+    const LETTER_SPAN gone = take_out(word, letters);
+    if (!votes) continue;
+    for (WORD_VOTE& vote : *votes)
+      if (vote.letter >= gone.end) vote.letter -= gone.end - gone.first;
+  }
   page.GetLetters().Attach(std::move(letters));
   return count;
 }

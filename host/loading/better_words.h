@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "host/loading/text_sense.h"
 #include "host/page/page.h"
 #include "host/page/printed_text.h"
 
@@ -35,12 +36,15 @@ class SCAN_WORDS {
   // The likeliest word, or pair of words, in a place of the scan; null when there is none.
   const WORD* word_at(const WORD& place) const;
   const WORD* pair_at(const WORD& place) const;
+  // Whether the reading has seen this place, and no text there.
+  bool have_nothing_at(const WORD& place) const;
 
  private:
   template <class FITS>
   static const WORD* at(const std::vector<WORD>& words, const std::vector<u32>& by_row, const WORD& place, FITS fits);
 
   bool tells_case_;
+  SCAN_ROWS rows_;  // that the page shows
   std::vector<LETTER> letters_;
   std::vector<WORD> words_, pairs_;
   std::vector<u32> words_by_row_, pairs_by_row_;
@@ -48,8 +52,8 @@ class SCAN_WORDS {
 
 // Gives the page each word as the readings together hold it for likeliest. Letters that come take the places, zones and
 // end marks of those that they replace, and know their reading: 1 for the first of the others. One word may come in the
-// place of two, or two in the place of one. How many times letters came. `votes` takes the words on which readings
-// differ.
+// place of two, or two in the place of one. Short words that hardly make sense and that no other reading has are dirt,
+// and go. How many times letters came. `votes` takes the words on which readings differ.
 i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes = nullptr);
 
 }  // namespace zenk

@@ -122,6 +122,26 @@ TEST(BetterWords, KeepNarrowWordsBesideThem) {
   EXPECT_EQ(page.GetLetters().Text(), "7 herod\n");
 }
 
+// Dirt is hardly ever read again. Its line and its zone end with the word before.
+TEST(BetterWords, AreNoDirt) {
+  const auto print_page = [](CPage& page, std::initializer_list<std::u16string_view> lines) {
+    page.Attach(IMAGE_OCR, new CImage);
+    page.GetImage(IMAGE_OCR)->Create(1000, 1000, 1);
+    print(page, 1, lines);
+  };
+  CPage page, other;
+  print_page(page, {u"X the NEW house T", u"JL", u"T"}), print_page(other, {u"  the new house", u"jl"});
+  for (LETTER& letter : page.GetLetters().letters())
+    if (letter.confidence) letter.confidence |= 60;
+  page.GetLetters().Last()->marks |= MARK_ZONE_END;
+  std::vector<WORD_VOTE> votes;
+  take_likeliest_words(page, std::vector{SCAN_WORDS(other)}, &votes);
+  EXPECT_EQ(page.GetLetters().Text(), "the new house\njl\n\n");
+  ASSERT_EQ(votes.size(), 2);
+  EXPECT_EQ(page.GetLetters().letters()[votes[0].letter].code, u'n');
+  EXPECT_EQ(page.GetLetters().letters()[votes[1].letter].code, u'j');
+}
+
 // Of several that are as sure, two agree. One that is much surer than both wins nevertheless.
 TEST(BetterWords, AreThoseOnWhichReadingsAgree) {
   CPage page, second, third;
