@@ -95,6 +95,23 @@ TEST(Scrawl, IsNoWordOfKnownLetters) {
   }
 }
 
+// Among typed lines a word of doubtful letters is a pen's, unless each of them fills a cell.
+TEST(Scrawl, IsHandwritingOnATypedSheet) {
+  const auto junk_at_pitch = [](i32 cells_of_page) {
+    SCORED_LINE line({-30000, -2000}), text(std::vector<i32>(60, -1000));
+    const i32 letter = line.alternatives.front()->box.width() / 3;
+    line_set_flags(text.line, LINE_REC::FIXED_PITCH);
+    text.line.pitch = letter * cells_of_page;
+    POLY_REGN* const regions[] = {&line.lattice.region, &text.lattice.region};
+    mark_scrawl(regions);
+    std::string junk;
+    for (const auto& word : line.alternatives) junk += word_alt_test_flag(*word, WORD_ALT::JUNK) ? 'j' : '.';
+    return junk;
+  };
+  EXPECT_EQ(junk_at_pitch(1), "..");
+  EXPECT_EQ(junk_at_pitch(2), "j.");
+}
+
 // Letters and figures are as high as an "x" at least, and no language sets a comma between spaces.
 TEST(Scrawl, IsDirtOfNoSizeOfLetters) {
   const auto junk_beside_text = [](i16 height, std::u16string text) {

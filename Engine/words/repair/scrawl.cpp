@@ -208,6 +208,47 @@ bool is_stroke_of_scale(const POLY_REGN& region, std::size_t i) {
   return false;
 }
 
+// --- Handwriting ---
+
+// A typewriter sets each letter into a cell; a pen does not.
+class TYPED_SHEET {
+ public:
+  TYPED_SHEET(REGIONS regions, const LETTER_COUNTS& page) {
+    std::vector<i32> pitches;  // of all typed letters
+    for (const POLY_REGN* region : regions)
+      for (const auto& [word, reading] : region->chosen_words)
+        if (const i32 pitch = reading ? pitch_of(*word) : 0; pitch > 0)
+          pitches.insert(pitches.end(), reading->entries.size(), pitch);
+    const auto is_most = [&page](i64 letters) { return 10 * letters >= i64{7} * page.all; };
+    if (pitches.empty() || !is_most(std::ssize(pitches)) || !is_most(page.known)) return;
+    const auto middle = pitches.begin() + std::ssize(pitches) / 2;
+    std::ranges::nth_element(pitches, middle);
+    pitch_ = static_cast<f32>(*middle);
+  }
+
+  // Whether a pen wrote the word, which stands in a line with these letters.
+  bool is_by_hand(const WORD_ALT& word, const WORD_CHOICE& reading, const LETTER_COUNTS& line) const {
+    constexpr i32 DOUBTFUL = right_in(0.75);
+    return pitch_ > 0 && pitch_of(word) == 0 && !line.make_long_word && reading.letters_score < DOUBTFUL &&
+           !fits_cells(word.box, letter_count(reading));
+  }
+
+ private:
+  // 0 in a line of other print, and in one that is too short to tell.
+  static i32 pitch_of(const WORD_ALT& word) {
+    const LINE_REC* const line = word.first_word ? word.first_word->line : nullptr;
+    return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) ? line->pitch : 0;
+  }
+  // Narrow letters leave most of the first cell and the last one blank.
+  bool fits_cells(const I2BOX& box, i32 letters) const {
+    constexpr f32 OFF = 0.2f;
+    const f32 cells = static_cast<f32>(box.width()) / pitch_;
+    return cells > static_cast<f32>(letters - 1) - OFF && cells < static_cast<f32>(letters) + OFF;
+  }
+
+  f32 pitch_ = 0;  // of the page's typewriting; 0 where most of it is something else
+};
+
 // --- Regions ---
 
 // A drawing, of which some pieces look like letters.
@@ -242,6 +283,7 @@ void mark_scrawl(REGIONS text_blocks) {
   const bool readable = 10 * page.known >= 9 * page.all;
   // Where hardly a letter is known, the classifiers were not made for the script, and their scores say nothing.
   const bool tells_sense = page.all >= SHORT_TEXT && 10 * page.known >= page.all;
+  const TYPED_SHEET sheet(text_blocks, page);
   for (const POLY_REGN* region : text_blocks) {
     const LETTER_COUNTS letters = count_letters(*region);
     const bool drawing = is_texture(*region, letters) || (readable && is_drawing(letters)) ||
@@ -255,8 +297,9 @@ void mark_scrawl(REGIONS text_blocks) {
       const auto line = lines.find(word->first_word ? word->first_word->line : nullptr);
       const bool in_scrawl = tells_sense && line != lines.end() && line->second.make_no_sense(UNKNOWN) &&
                              !is_known(*reading) && !is_word_of_known_letters(*reading);
-      if (drawing || in_scrawl || is_too_low(*reading) || is_too_tall(*region, i) || is_stray_mark(*region, i) ||
-          is_stroke_of_scale(*region, i) || (readable && is_scrawl(*region, i)))
+      const bool by_hand = line != lines.end() && sheet.is_by_hand(*word, *reading, line->second);
+      if (drawing || in_scrawl || by_hand || is_too_low(*reading) || is_too_tall(*region, i) ||
+          is_stray_mark(*region, i) || is_stroke_of_scale(*region, i) || (readable && is_scrawl(*region, i)))
         word_alt_set_flag(*word, WORD_ALT::JUNK, true);
     }
   }
