@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
+#include <string_view>
 #include <vector>
 
 #include "Core/ocrclass/letters/letter_operations.h"
@@ -42,11 +44,30 @@ struct MARK {
   bool before_comma;
 };
 
+// The number of a volume, a book or a page, as in "Hist. iv. 12". It follows short words as figures do.
+bool is_small_numeral(std::u16string_view text) {
+  constexpr std::u16string_view TENS[] = {u"xc", u"xl", u"l"}, ONES[] = {u"ix", u"iv", u"v"};
+  while (!text.empty() && ChrUIsPunct(text.back())) text.remove_suffix(1);
+  const auto skip = [&text](std::span<const std::u16string_view> special, char16_t one) {
+    for (const std::u16string_view digit : special)
+      if (text.starts_with(digit)) {
+        text.remove_prefix(digit.size());
+        if (digit.size() > 1) return;
+        break;
+      }
+    for (int i = 0; i < 3 && text.starts_with(one); ++i) text.remove_prefix(1);
+  };
+  const bool has_any = !text.empty();
+  skip({}, u'c'), skip(TENS, u'x'), skip(ONES, u'i');
+  return has_any && text.empty();
+}
+
 NEXT next_of(const POLY_REGN& region, std::size_t word) {
   if (word + 1 >= region.chosen_words.size()) return NEXT::NOTHING;
   const WORD_CHOICE* reading = region.chosen_words[word + 1].reading;
   const auto letter = reading ? std::ranges::find_if(reading->text, ChrUIsAlNum) : std::u16string::const_iterator{};
   if (!reading || letter == reading->text.end()) return NEXT::OTHER;
+  if (is_small_numeral(std::u16string_view(letter, reading->text.end()))) return NEXT::OTHER;
   const bool is_I = *letter == u'I' && (letter + 1 == reading->text.end() || !ChrUIsAlNum(letter[1]));
   if (is_I) return NEXT::OTHER;
   return ChrUIsLower(*letter)   ? NEXT::SMALL
@@ -64,10 +85,14 @@ bool is_known(const WORD_CHOICE* reading) {
 
 // Short for other words, whose sentence may go on with a small one: "cf. the", "et al. in", "12 in. wide".
 constexpr std::u16string_view WRITTEN_SHORT[] = {
-    u"al",   u"approx", u"bzw",   u"ca",  u"cf",  u"cit",  u"comp", u"dir",  u"doc", u"ecc",  u"ed",  u"eds",  u"esp",
-    u"est",  u"etc",    u"evtl",  u"ft",  u"gen", u"ggf",  u"hrs",  u"ibid", u"id",  u"in",   u"inc", u"incl", u"inkl",
-    u"lbs",  u"lit",    u"max",   u"min", u"op",  u"orig", u"oz",   u"plur", u"ref", u"resp", u"rev", u"sc",   u"seq",
-    u"sing", u"sog",    u"trans", u"usu", u"usw", u"vgl",  u"viz",  u"vs",   u"yds", u"yrs"};
+    u"al",   u"approx", u"bibl", u"bzw",  u"ca",   u"cf",   u"chap",  u"chaps", u"chron", u"cit",   u"comp",  u"cor",
+    u"deut", u"dir",    u"doc",  u"ecc",  u"ed",   u"eds",  u"esp",   u"esq",   u"est",   u"etc",   u"evtl",  u"exod",
+    u"ezek", u"fol",    u"foll", u"fols", u"ft",   u"gen",  u"geo",   u"ggf",   u"heb",   u"hist",  u"hon",   u"hrs",
+    u"ibid", u"id",     u"in",   u"inc",  u"incl", u"inkl", u"isa",   u"jas",   u"jer",   u"journ", u"lbs",   u"lev",
+    u"lib",  u"lit",    u"loc",  u"lond", u"matt", u"max",  u"min",   u"mss",   u"neh",   u"num",   u"op",    u"orig",
+    u"oz",   u"phil",   u"plur", u"pp",   u"proc", u"prov", u"ref",   u"resp",  u"rev",   u"rom",   u"sam",   u"sc",
+    u"sect", u"seq",    u"sing", u"soc",  u"sog",  u"sqq",  u"thess", u"thos",  u"tim",   u"tom",   u"trans", u"usu",
+    u"usw",  u"vgl",    u"viz",  u"vol",  u"vols", u"vs",   u"yds",   u"yrs"};
 
 // Whether a full stop behind `text` can only end its sentence. Else the word may be short for another, or the number
 // count something.
@@ -113,7 +138,7 @@ SENTENCE sentence_behind(const POLY_REGN& region, std::size_t word) {
   const bool ends_line = clump_test_flags(*gap, CLUMP::LINE_END), is_known_word = is_known(before.reading);
   if (!ends_line && text.size() >= LONG_WORD && ChrUIsLower(text.back()) && closes_with_year(next->text))
     return SENTENCE::GOES_ON;
-  if (!ChrUIsLower(next->text.front())) return SENTENCE::ENDS;
+  if (!ChrUIsLower(next->text.front()) || is_small_numeral(next->text)) return SENTENCE::ENDS;
   const bool closes = text.back() == u')' && text.size() >= LONG_WORD;
   if (!ends_line && (closes || (is_known_word && is_known(next) && text.size() >= LEAST_LETTERS &&
                                 ChrUIsAlpha(text.back()) && is_written_out(text, is_known_word))))
