@@ -94,6 +94,19 @@ bool is_torn(std::span<const LETTER> pair, std::span<const LETTER> word) {
                              [](const LETTER& letter) { return letter.code != ' ' && (letter.confidence & UNKNOWN); });
 }
 
+// Whether it is the word but for the hyphen with which that goes on in the next line. Readings that have only some of
+// the words do not know how it goes on, and take worn ones for full stops, or for dirt.
+bool lacks_hyphen(std::span<const LETTER> other, const SCAN_WORDS& own, std::size_t at) {
+  const std::span<const LETTER> word = own.letters_of(own.words()[at]);
+  const std::size_t length = word.size() - 1;
+  const bool ends_line = (word.back().marks & MARK_ENDS & ~MARK_WORD_END) != 0;
+  if (!ends_line || word.back().code != '-' || length < 2 || at + 1 >= own.words().size()) return false;
+  const u16 next = own.letters_of(own.words()[at + 1]).front().code;
+  if (!u_islower(next) || !u_islower(word[length - 1].code)) return false;
+  return (other.size() == length || (other.size() == length + 1 && !u_isalnum(other.back().code))) &&
+         std::ranges::equal(other.first(length), word.first(length), {}, &LETTER::code, &LETTER::code);
+}
+
 // The first one of two that are as likely.
 const WORD* likelier(const WORD* a, const WORD* b) { return !b || (a && a->chance >= b->chance) ? a : b; }
 
@@ -292,7 +305,7 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
     for (i32 number = 1; const SCAN_WORDS& other : others) {
       const i32 reading = number++;
       if (const WORD* const word = likelier(other.word_at(words[i]), other.pair_at(words[i]))) {
-        if (is_torn(other.letters_of(*word), own.letters_of(words[i])))
+        if (is_torn(other.letters_of(*word), own.letters_of(words[i])) || lacks_hyphen(other.letters_of(*word), own, i))
           on_word.agree({reading, other.letters_of(*word), word->chance});
         else
           on_word.add(reading, other, *word);

@@ -142,6 +142,16 @@ TEST(BetterWords, AreNoDirt) {
   EXPECT_EQ(page.GetLetters().letters()[votes[1].letter].code, u'j');
 }
 
+// A reading of single words does not know that this one goes on.
+TEST(BetterWords, KeepTheHyphensAtTheEndsOfLines) {
+  CPage page, other;
+  print(page, 1, {u"comen-", u"zar", u"hey-", u"ALL"});
+  print(other, 1, {u"comen.", u"", u"hey."});
+  for (LETTER& letter : page.GetLetters().letters()) letter.confidence |= 60;
+  EXPECT_EQ(take_words(page, other), 1);
+  EXPECT_EQ(page.GetLetters().Text(), "comen-\nzar\nhey.\nALL\n");
+}
+
 // Of several that are as sure, two agree. One that is much surer than both wins nevertheless.
 TEST(BetterWords, AreThoseOnWhichReadingsAgree) {
   CPage page, second, third;
