@@ -26,7 +26,7 @@ constexpr i64 SMALL_SCAN = 5'000'000;      // pixels
 constexpr i64 LARGE_SCAN = 30'000'000;     // a plan or a map, slow to read and full of names, or sharp enough as it is
 // Shares of a text's letters. Above SENSIBLE no other way finds much more, but that other amounts of ink mend some
 // words of a grey scan. Between that and FAIR, nothing else is worth a trial.
-constexpr f32 SENSIBLE = 0.91f, SENSIBLE_GREY = 0.94f, FAIR = 0.87f, LEGIBLE = 0.8f;
+constexpr f32 SENSIBLE = 0.91f, SENSIBLE_GREY = 0.95f, FAIR = 0.87f, LEGIBLE = 0.8f;
 constexpr f32 CLEAR = 0.88f;  // a part of the text that needs no more trials
 // Glyphs that are read for a page, what is tried included: dense and worn ones would take seconds else.
 constexpr i64 MOST_ON_TRIAL = 20'000, MOST_IN_ALL = 32'000;

@@ -84,6 +84,18 @@ TEST_F(WordSearch, SurerReadingsComeFirst) {
   EXPECT_TRUE(search(word).empty());
 }
 
+// "mod-" begins a word, but only where a line ends.
+TEST_F(WordSearch, WordsMayGoOnInTheNextLine) {
+  LATTICE word(u"mod-");
+  EXPECT_TRUE(search(word).empty());
+  clump_set_flags(word.end(), CLUMP::LINE_END);
+  EXPECT_EQ(search(word), TEXTS{u"mod-"});
+  EXPECT_EQ(readings_.front()->dictionary_class, WORD_CHOICE::CLASS_SYS_DICT);
+  LATTICE other(u"mud-");
+  clump_set_flags(other.end(), CLUMP::LINE_END);
+  EXPECT_TRUE(search(other).empty());
+}
+
 TEST_F(WordSearch, ClassesSayWhatWasRead) {
   struct Row {
     std::u16string_view text;

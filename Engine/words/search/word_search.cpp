@@ -31,6 +31,7 @@ constexpr i32 SMALL_LETTER = 10;  // outline length up to which dropping one cos
 constexpr f32 OFTEN = 0.06f;      // share of letters that are broken, or touch
 constexpr f32 CHARACTER_WIDTH = 1.86f, GAP_WIDTH = 0.8f;
 constexpr int LOOK_AHEAD = 24;
+constexpr u16 LINE_BREAK = 10;  // in word machines
 
 bool is_one_like(u16 code) { return code == u'1' || code == u'I' || code == u'i' || code == u'l'; }
 bool is_zero_like(u16 code) { return code == u'0' || code == u'O'; }
@@ -101,6 +102,7 @@ class WORD_SEARCH {
  private:
   int next_final();
   bool is_final(int number);
+  static bool goes_on_in_next_line(const STATE& state);
   void expand(int number);
   bool is_outdone(const STATE& state);
   bool read(int number, const WORD_STEPS::LETTER& letter, const WORD_STEP& step);
@@ -138,11 +140,20 @@ int WORD_SEARCH::next_final() {
   return STATE::NONE;
 }
 
+// Whether a hyphen ends the line, behind what begins a word.
+bool WORD_SEARCH::goes_on_in_next_line(const STATE& state) {
+  return state.choice && state.choice->count == 1 && choice_code(*state.choice, 0) == u'-' && state.letter &&
+         state.letter->end_clump && clump_test_flags(*state.letter->end_clump, CLUMP::LINE_END) &&
+         state.machine.would_accept(LINE_BREAK);
+}
+
 bool WORD_SEARCH::is_final(int number) {
   STATE& state = queue_[number];
-  if (state.deferred || state.place != word_.length() || !state.machine.at_end()) return false;
+  if (state.deferred || state.place != word_.length()) return false;
+  const bool is_broken = !state.machine.at_end() && goes_on_in_next_line(state);
+  if (!state.machine.at_end() && !is_broken) return false;
   if ((state.deferrals > 0 && !deferring_) || 2 * state.deferrals >= state.steps) return false;
-  state.type = state.machine.get_machine()->get_end_type();
+  if (!is_broken) state.type = state.machine.get_machine()->get_end_type();
   bool sign_before = false, sign_after = false;
   for (int i = number; queue_[i].previous != STATE::NONE; i = queue_[i].previous) {
     sign_before |= queue_[i].type == PFSM_SIGN_BEFORE;
@@ -211,7 +222,7 @@ bool WORD_SEARCH::read(int number, const WORD_STEPS::LETTER& letter, const WORD_
   PFSM_HANDLE machine = state.machine;
   for (const u16 code : choice_codes(*step.choice)) {
     if (code == CODE_NULL || (code == CODE_BREAK && !line_break)) continue;
-    machine = PFSM_HANDLE(machine.advance(code == CODE_BREAK ? u16{10} : code));
+    machine = PFSM_HANDLE(machine.advance(code == CODE_BREAK ? LINE_BREAK : code));
     if (!machine.is_set()) return false;
     marks += code != CODE_BREAK && is_mark(code);
   }
