@@ -97,6 +97,9 @@ TEST(Commas, StandWhereASentenceGoesOn) {
   EXPECT_EQ(SENTENCES(0).read(u"house.", u"But"), "house.");
   EXPECT_EQ(SENTENCES(0).read(u"Doc.", u"but"), "Doc.");
   EXPECT_EQ(SENTENCES(0).read(u"(etc.", u"but"), "(etc.");
+  EXPECT_EQ(SENTENCES(0).read(u"Hist.", u"of"), "Hist.");
+  EXPECT_EQ(SENTENCES(0).read(u"Mark.", u"xiv."), "Mark.");
+  EXPECT_EQ(SENTENCES(0).read(u"Mark.", u"ill"), "Mark,");
   EXPECT_EQ(SENTENCES(0).read(u"house...", u"but"), "house...");
   EXPECT_EQ(SENTENCES(0).read(u"(Paris.", u"1985),"), "(Paris,");
   EXPECT_EQ(SENTENCES(0).read(u"(Jan.", u"1985),"), "(Jan.");

@@ -57,7 +57,7 @@ bool is_small_numeral(std::u16string_view text) {
       }
     for (int i = 0; i < 3 && text.starts_with(one); ++i) text.remove_prefix(1);
   };
-  const bool has_any = !text.empty();
+  const bool has_any = text.find_first_of(u"ivx") != text.npos;
   skip({}, u'c'), skip(TENS, u'x'), skip(ONES, u'i');
   return has_any && text.empty();
 }
