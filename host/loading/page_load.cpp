@@ -166,13 +166,15 @@ i32 dpi_of_letters(Work& work, i32 dpi) {
 }
 
 // For a file that gives none. Receipts and the pages of books are smaller than ordinary paper: their letters would pass
-// for large ones. Low letters may: they read better enlarged.
+// for large ones. Low letters read better enlarged, but by more than twice they only grow coarse.
 i32 assumed_dpi(Work& work) {
   constexpr f64 TOO_LARGE = 1.4;
-  constexpr i32 LOW_LETTER = 20;  // pixels
+  constexpr i32 LOW_LETTER = 20;       // pixels
+  constexpr i32 OF_LOW_LETTERS = 150;  // doubles them
   const i32 of_paper = guessed_dpi(work.width(), work.height()), height = letter_height(work, of_paper);
   const f64 of_letters = height / USUAL_LETTER_INCHES;
-  return height >= LOW_LETTER && of_letters > TOO_LARGE * of_paper ? nearest_usual_dpi(of_letters) : of_paper;
+  if (of_letters <= TOO_LARGE * of_paper) return of_paper;
+  return height < LOW_LETTER ? OF_LOW_LETTERS : nearest_usual_dpi(of_letters);
 }
 
 // What a person says of a scan is often true of another one. But all limits for marks, dirt and columns follow the

@@ -154,9 +154,11 @@ class TRIALS {
     }
     RECERR code = is_enlarged ? ERR_OK : smooth();
     if (!code && !is_smoothed()) {
-      code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
+      // Where the resolution is a guess, the pixels of the scan are often the best ones, and the quickest to read.
       const bool may_be_sharp = report_.dpi_assumed && std::abs(report_.way.read_as - AS_IT_IS) > NEAR;
-      if (!code && effect_ != SAME && may_be_sharp) code = change(&READING_WAY::read_as, AS_IT_IS);
+      if (may_be_sharp) code = change(&READING_WAY::read_as, AS_IT_IS);
+      const bool is_sharp = may_be_sharp && effect_ == BETTER;
+      if (!code && !is_sharp) code = change(&READING_WAY::read_as, is_small_ ? ENLARGED : REDUCED);
     }
     if (!code && is_enlarged) code = smooth();
     if (!report_.has_greys) return code;
