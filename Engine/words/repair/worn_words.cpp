@@ -1,6 +1,7 @@
 #include "Engine/words/repair/worn_words.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <span>
@@ -123,13 +124,22 @@ std::u16string_view find_usual_word(std::u16string_view word, std::u16string_vie
                                     std::span<const LETTER_COSTS> letters, const WORD_SHARES& shares) {
   constexpr f64 RARE = 1e-6;  // share of a word that nobody has counted: it may be a name, or of another language
   constexpr f64 CLEARLY = 0.5, SCALE = 81920;  // powers of ten, as confidences count them
+  // Some 1,700 words have as many letters, and few of them look at all like this one.
+  constexpr std::size_t CODES = 0x500;
+  std::array<u16, CODES> places;
+  const u16 unknown = static_cast<u16>(characters.size());
+  places.fill(unknown);
+  for (u16 i = 0; i < unknown; ++i)
+    if (characters[i] < CODES) places[characters[i]] = i;
+  // Ends early where the letters alone cost that much.
   const auto cost_of = [&](std::u16string_view other, f64 share, f64 limit) {
-    f64 cost = -SCALE * std::log10(std::max(share, RARE));
-    for (std::size_t i = 0; i < letters.size() && cost < limit; ++i) {
-      const std::size_t at = characters.find(other[i]);
-      cost += at == characters.npos ? -NO_CONFIDENCE : letters[i][at];
+    i64 of_letters = 0;
+    for (std::size_t i = 0; i < letters.size(); ++i) {
+      const u16 place = other[i] < CODES ? places[other[i]] : unknown;
+      of_letters += place == unknown ? -NO_CONFIDENCE : letters[i][place];
+      if (static_cast<f64>(of_letters) >= limit) return limit;
     }
-    return cost;
+    return -SCALE * std::log10(std::max(share, RARE)) + static_cast<f64>(of_letters);
   };
   f64 least = cost_of(word, shares.share_of(word), std::numeric_limits<f64>::max()) - CLEARLY * SCALE;
   for (const auto& [other, share] : shares.of_length(letters.size())) {
