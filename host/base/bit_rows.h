@@ -48,8 +48,11 @@ inline void read_bits(const u8* row, i32 x, i32 count, u64* words) {
   const i32 shift = x % 8;
   i64 bytes = (shift + count + 7) / 8;
   i32 left = count;
-  if (shift == 0)
-    for (; left > 0 && bytes >= 8; left -= 64, p += 8, bytes -= 8) *words++ = load_word(p);
+  if (shift == 0) {
+    const i32 whole = count / 64;
+    for (i32 i = 0; i < whole; ++i) words[i] = load_word(p + 8 * i);
+    words += whole, left -= 64 * whole, p += 8 * whole, bytes -= 8 * whole;
+  }
   for (; left > 0 && bytes >= 9; left -= 64, p += 8, bytes -= 8)
     *words++ = load_word(p) << shift | static_cast<u64>(p[8]) >> (8 - shift);
   if (left > 0) *words++ = load_part(p, bytes) << shift;
@@ -60,6 +63,11 @@ inline void read_bits(const u8* row, i32 x, i32 count, u64* words) {
 inline void write_bits(u8* row, i32 x, i32 count, const u64* words) {
   u8* p = row + x / 8;
   const i32 shift = x % 8;
+  if (shift == 0) {
+    const i32 whole = count / 64;
+    for (i32 i = 0; i < whole; ++i) store_word(p + 8 * i, words[i]);
+    words += whole, p += 8 * whole, count -= 64 * whole;
+  }
   const i32 end = shift + count;  // counted from the first byte's first pixel
   u64 before = 0;                 // the word before, whose last pixels move into this one
   for (i32 at = 0; at < end; at += 64, p += 8) {

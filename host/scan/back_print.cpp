@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "host/base/wide_code.h"
 #include "host/scan/cell_maps.h"
 
 namespace zenk {
@@ -77,19 +78,24 @@ class PALE_MARKS {
   std::vector<SHARPNESS> marks_;
 };
 
-// For each cell the grey that ink of this page has at most.
-CImage find_palest_ink(const GREY_CELLS& cells, i32 resolution) {
-  constexpr i32 AROUND = 10;      // a 10th of an inch
+// From the darkest greys around each cell the grey that ink has at most. `usual` is the depth of most letters.
+ZENK_WIDE void find_palest(const u8* paper, i32 width, f32 usual, u8* __restrict greys) {
   constexpr f32 SHARE = 0.36f;    // of the depth of the darkest letters there
   constexpr f32 ANYWHERE = 0.8f;  // of the depth of most letters, where there are none
+  const f32 least = ANYWHERE * usual;
+  for (i32 x = 0; x < width; ++x) {
+    const f32 white = paper[x], found = white - greys[x], expected = least * white;
+    const f32 palest = white - SHARE * (found < expected ? expected : found);
+    greys[x] = static_cast<u8>(static_cast<i32>(palest < 0 ? 0.0f : palest));
+  }
+}
+
+// For each cell the grey that ink of this page has at most.
+CImage find_palest_ink(const GREY_CELLS& cells, i32 resolution) {
+  constexpr i32 AROUND = 10;  // a 10th of an inch
   CImage palest = cells.darkest;
   for (i32 i = 0; i < resolution / AROUND / cells.size; ++i) take_darkest_around(palest);
-  for (i32 y = 0; y < palest.height; ++y)
-    for (i32 x = 0; x < palest.width; ++x) {
-      const f32 paper = cells.paper.row(y)[x], darkest = palest.row(y)[x];
-      const f32 depth = std::max(paper - darkest, ANYWHERE * cells.print * paper);
-      palest.row(y)[x] = static_cast<u8>(std::max(paper - SHARE * depth, 0.0f));
-    }
+  for (i32 y = 0; y < palest.height; ++y) find_palest(cells.paper.row(y), palest.width, cells.print, palest.row(y));
   return palest;
 }
 

@@ -1,13 +1,14 @@
 #include "host/scan/hairlines.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
+#include "host/base/bit_rows.h"
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
 #include "host/image/ink_labels.h"
-#include "host/image/leptonica_bridge.h"
 #include "host/scan/cell_maps.h"
 #include "host/scan/dashes.h"
 
@@ -169,12 +170,38 @@ class LETTER_COUNT {
 
 // --- Dashes and slashes ---
 
+// What neither is ink nor touches any.
+bool leave_out_ink(const CImage& bits, const CImage& thin, CImage& strokes) {
+  if (!strokes.Create(thin.width, thin.height, thin.x_res, thin.y_res, 1)) return false;
+  const std::size_t words = static_cast<std::size_t>(words_for(thin.width));
+  std::vector<u64> above(words + 2), ink(words + 2), below(words + 2), row(words);  // with a word of paper on each side
+  const auto read_ink = [&](i32 y, std::vector<u64>& to) {
+    if (y < bits.height)
+      read_bits(bits.row(y), 0, bits.width, to.data() + 1);
+    else
+      std::ranges::fill(to, 0);
+  };
+  read_ink(0, below);
+  for (i32 y = 0; y < thin.height; ++y) {
+    std::swap(above, ink), std::swap(ink, below);
+    read_ink(y + 1, below);
+    read_bits(thin.row(y), 0, thin.width, row.data());
+    const auto column = [&](std::size_t i) { return above[i] | ink[i] | below[i]; };
+    u64 left = 0, here = column(1);
+    for (std::size_t i = 0; i < words; ++i) {
+      const u64 right = column(i + 2);
+      row[i] &= ~(here | here >> 1 | here << 1 | left << 63 | right >> 63);
+      left = here, here = right;
+    }
+    write_bits(strokes.row(y), 0, thin.width, row.data());
+  }
+  return true;
+}
+
 // Dashes and slashes may be as thin as hairlines. They stand between letters, and touch some.
 bool find_thin_marks(const CImage& thin, const CImage& bits, i32 resolution, std::vector<tagRECT>& marks) {
-  const PixPtr ink(to_pix(bits)), grown(pixDilateBrick(nullptr, ink.get(), 3, 3)), all(to_pix(thin));
-  const PixPtr apart(grown && all ? pixSubtract(nullptr, all.get(), grown.get()) : nullptr);
   CImage strokes;
-  if (!apart || !from_pix(apart.get(), strokes)) return false;
+  if (!leave_out_ink(bits, thin, strokes)) return false;
   for (const tagRECT& box : INK_LABELS::boxes_of(strokes))
     if (is_dash_between_letters(box, bits, resolution) || is_slash_between_letters(box, bits, resolution))
       marks.push_back(box);

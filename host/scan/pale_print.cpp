@@ -24,11 +24,22 @@ struct AREAS {
     columns = width / side + 1, rows = height / side + 1;
     depths.resize(static_cast<std::size_t>(columns) * static_cast<std::size_t>(rows));
     const f32 least = std::max(LEAST_DEPTH, TO_ROUGHNESS * cells.roughness);
+    const auto depth_of = [](i32 paper, i32 darkest) {
+      return 1 - static_cast<f32>(darkest) / std::max(static_cast<f32>(paper), 1.0f);
+    };
+    // Most cells are empty. What is printed on paper of a grey is darker than this.
+    std::array<u16, 256> limits{};
+    for (i32 paper = 0; paper < 256; ++paper) {
+      i32 limit = static_cast<i32>((1 - least) * static_cast<f32>(paper));  // but for what is lost in rounding
+      while (limit < 256 && depth_of(paper, limit) > least) ++limit;
+      while (limit > 0 && !(depth_of(paper, limit - 1) > least)) --limit;
+      limits[static_cast<std::size_t>(paper)] = static_cast<u16>(limit);
+    }
     for (i32 y = 0; y < height; ++y) {
       const u8 *const paper = cells.paper.row(y), *const darkest = cells.darkest.row(y);
       for (i32 x = 0; x < width; ++x)
-        if (const f32 depth = 1 - static_cast<f32>(darkest[x]) / std::max<f32>(paper[x], 1); depth > least)
-          ++at(x / side, y / side)[static_cast<std::size_t>(depth * (STEPS - 1))];
+        if (darkest[x] < limits[paper[x]])
+          ++at(x / side, y / side)[static_cast<std::size_t>(depth_of(paper[x], darkest[x]) * (STEPS - 1))];
     }
   }
   DEPTHS& at(i32 column, i32 row) { return depths[static_cast<std::size_t>(row * columns + column)]; }

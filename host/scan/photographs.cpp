@@ -20,6 +20,15 @@ ZENK_WIDE void sum_row(const u8* __restrict row, i32 width, u16* __restrict sums
   for (i32 x = 0; x < width; ++x) sums[x] = static_cast<u16>(sums[x] + row[x]);
 }
 
+template <i32 FACTOR>
+void mean_row(const u16* sums, i32 width, u8* __restrict means) {
+  for (i32 x = 0; x < width; ++x) {
+    i32 sum = 0;
+    for (i32 k = 0; k < FACTOR; ++k) sum += sums[FACTOR * x + k];
+    means[x] = static_cast<u8>(sum / (FACTOR * FACTOR));
+  }
+}
+
 // The means of `factor` x `factor` pixels.
 CImage reduced(const CImage& grey, i32 factor) {
   CImage result;
@@ -29,6 +38,11 @@ CImage reduced(const CImage& grey, i32 factor) {
     std::ranges::fill(sums, u16{0});
     for (i32 k = 0; k < factor; ++k) sum_row(grey.row(y * factor + k), grey.width, sums.data());
     u8* const row = result.row(y);
+    // Pages of 300 and 400 dpi.
+    if (factor == 3 || factor == 4) {
+      (factor == 3 ? mean_row<3> : mean_row<4>)(sums.data(), result.width, row);
+      continue;
+    }
     for (i32 x = 0; x < result.width; ++x) {
       const auto first = sums.begin() + x * factor;
       row[x] = static_cast<u8>(std::accumulate(first, first + factor, 0) / (factor * factor));
