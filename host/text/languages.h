@@ -35,6 +35,7 @@ struct LANGUAGE {
     OWN_ACCENTS = 0x20000,      // and those in `more_letters`; print of others has all that foreign names bring
     PLAIN_LISTS = 0x40000,      // its word lists have foreign words without their accents
     DECIMAL_POINT = 0x80000,    // commas part thousands
+    RAISED_ENDINGS = 0x100000,  // of short words, as in "Mme" and "Anme"
   };
 
   i32 number = LANG_NONE;        // of the host

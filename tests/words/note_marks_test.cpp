@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/text/characters.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -89,4 +90,22 @@ TEST(NoteMarks, DoNotMakeQuestionsWithTheFullStopBeforeThem) {
   };
   EXPECT_EQ(read(52), "do.6 ");
   EXPECT_EQ(read(44), "do? ");
+}
+
+TEST(NoteMarks, AreNoneOfTheWideLettersThatEndShortFrenchWords) {
+  const auto read = [](std::u16string_view word, i32 language) {
+    CHOSEN_WORDS text;
+    text.region.language = language;
+    text.add(word, [](LATTICE& line) {
+      for (CLUMP* clump : line.clumps) clump->baseline = BASELINE, clump->x_line = X_LINE;
+      for (const std::size_t raised : {2, 3}) {
+        I2BOX& box = line.clumps[raised]->letters.front()->box;
+        box.y0 = 16, box.y1 = 30;
+      }
+    });
+    return text.text_after(settle_note_marks);
+  };
+  EXPECT_EQ(read(u"Anm0", LANG_FRENCH), "Anme ");
+  EXPECT_EQ(read(u"Anm0", LANG_ENGLISH), "Anm0 ");
+  EXPECT_EQ(read(u"An12", LANG_FRENCH), "An12 ");
 }

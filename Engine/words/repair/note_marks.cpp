@@ -13,6 +13,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "host/text/letter_shapes.h"
 
 namespace zenk {
@@ -99,6 +100,33 @@ void part_from_stop(WORD_CHOICE& reading) {
     read_letter_as(reading, last, std::u16string{u'.', static_cast<char16_t>(digit)});
 }
 
+// Short French words end in raised letters: "Anme", "Mme". The letters of "me" are hardly ever known, but both together
+// are as wide as no note's number: "Anm0", "An1/10".
+void read_raised_ending(WORD_CHOICE& reading) {
+  constexpr std::u16string_view RINGS = u"e0o8609°ca®©";
+  constexpr f32 LEAST_RISE = 0.3f;                     // x-heights
+  constexpr f32 LEAST_WIDTH = 2.2f, MOST_WIDTH = 3.f;  // of the height
+  const std::vector<WORD_ENTRY>& entries = reading.entries;
+  std::size_t end = entries.size();
+  while (end > 0 && is_one_of(code_of(entries[end - 1]), u".,;:)")) --end;
+  const auto is_raised = [](const WORD_ENTRY& entry) {
+    if (!entry.letter || !entry.letter->first_clump) return false;
+    const CLUMP& clump = *entry.letter->first_clump;
+    return static_cast<f32>(clump.baseline - entry.letter->box.y1) >=
+           LEAST_RISE * static_cast<f32>(clump.baseline - clump.x_line);
+  };
+  std::size_t first = end;
+  I2BOX box;
+  for (; first > 0 && is_raised(entries[first - 1]); --first) box |= entries[first - 1].letter->box;
+  const f32 height = static_cast<f32>(box.height()), width = static_cast<f32>(box.width());
+  if (first == 0 || end - first < 2 || !ChrUIsAlpha(code_of(entries[first - 1])) ||
+      !is_one_of(code_of(entries[end - 1]), RINGS) || width < LEAST_WIDTH * height || width > MOST_WIDTH * height)
+    return;
+  read_letter_as(reading, first, u'm');
+  for (std::size_t i = first + 1; i + 1 < end; ++i) read_letter_as(reading, i, CODE_NULL);
+  read_letter_as(reading, end - 1, u'e');
+}
+
 // Marks are counted through the page. One that nobody can read is the number between those before and behind it.
 void count_on(std::span<NOTE_MARK> marks) {
   const auto number = [](const NOTE_MARK& mark) {
@@ -132,6 +160,7 @@ void settle_note_marks(std::span<POLY_REGN* const> regions) {
   std::vector<NOTE_MARK> marks;
   for_chosen_words(regions, [&marks](const CHOSEN_WORD& word) {
     if (word.reading.entries.empty()) return;
+    if (language_row(word.region.language).has(LANGUAGE::RAISED_ENDINGS)) read_raised_ending(word.reading);
     part_from_stop(word.reading);
     if (std::optional<NOTE_MARK> mark = note_mark_of(word.reading)) marks.push_back(std::move(*mark));
   });
