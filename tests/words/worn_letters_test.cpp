@@ -71,6 +71,9 @@ TEST(WornLetters, AreReadAsTheWordHasThem) {
   EXPECT_EQ(mended(u"adMit"), "admit");
   EXPECT_EQ(mended(u"TUrning"), "Turning");
   EXPECT_EQ(mended(u"HandBook"), "HandBook");
+  EXPECT_EQ(mended(u"nece,ssary."), "necessary.");
+  EXPECT_EQ(mended(u"any.one"), "any.one");
+  EXPECT_EQ(mended(u"she'll"), "she'll");
   // Rare words in clean print.
   EXPECT_EQ(mended(u"doorns", {.is_clean = true}), "doorns");
   EXPECT_EQ(mended(u"salvors", {.is_clean = true}), "salvors");

@@ -227,6 +227,23 @@ void read_marks_beside_letters(WORD_CHOICE& reading, i32 language) {
   }
 }
 
+// "a,rmé": dirt inside a word that is known without it. Else it may be two words that have lost the space between them.
+bool drop_inner_mark(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
+  constexpr std::u16string_view MARKS = u".,:;'*^~";
+  const std::u16string text = codes_of(reading);
+  const std::u16string_view word = letters_of(text);
+  const std::size_t at = word.find_first_of(MARKS);
+  if (at == word.npos || word.find_first_of(MARKS, at + 1) != word.npos || !ChrUIsLower(word[at - 1]) ||
+      !ChrUIsLower(word[at + 1]))
+    return false;
+  const std::u16string before(word.substr(0, at)), behind(word.substr(at + 1));
+  const bool are_two =
+      before.size() > 1 && behind.size() > 1 && dictionary.has_word(before) && dictionary.has_word(behind);
+  if (are_two || dictionary.has_word(std::u16string(word)) || !dictionary.has_word(before + behind)) return false;
+  read_letter_as(reading, static_cast<std::size_t>(word.data() - text.data()) + at, CODE_NULL);
+  return true;
+}
+
 // "imMer", "TUrning": the wide letters are taken for capitals most, and a "u" that the arm of a "T" touches. Others
 // inside a word may be meant, as in names.
 bool lower_inner_capitals(WORD_CHOICE& reading, PFSM_FACTORY& dictionary) {
@@ -299,6 +316,7 @@ void mend(WORD_CHOICE& reading, i32 language, bool is_clean, PFSM_FACTORY& dicti
   const std::u16string_view word = letters_of(reading.text);
   if (!dictionary.has_word(std::u16string(word)) && spell_in_own_letters(reading, language, dictionary)) return;
   if (word.size() < LEAST_LETTERS) return;
+  if (drop_inner_mark(reading, dictionary)) return;
   if (lower_inner_capitals(reading, dictionary) || is_clean || dictionary.has_word(std::u16string(word))) return;
   if (may_be_misspelt(word) && exchange_letter(reading, language, dictionary)) return;
   if (!has_many_endings(language)) join_letters(reading, dictionary);
