@@ -2,17 +2,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
+#include <new>
 
 #include "host/loading/text_sense.h"
 
 namespace zenk {
 namespace {
 
-tagRECT in_ink(const LETTER& letter, f64 scale) {
-  const tagRECT box = rect_of(letter);
+tagRECT in_ink(const tagRECT& box, f64 scale) {
   const auto low = [scale](i32 side) { return static_cast<i32>(side * scale); };
   const auto high = [scale](i32 side) { return static_cast<i32>(std::ceil(side * scale)); };
   return {low(box.left), low(box.top), high(box.right), high(box.bottom)};
+}
+
+tagRECT with_room(const SCAN_WORDS::WORD& word) {
+  // More ink makes letters larger, and the first reading may have missed accents and dots.
+  const tagRECT& box = word.box;
+  const i32 room = word.runs_down ? box.width() : box.height();
+  return {box.left - room, box.top - room, box.right + room, box.bottom + room};
 }
 
 bool have_same(const SCAN_WORDS& other, const SCAN_WORDS& words, const SCAN_WORDS::WORD& word) {
@@ -23,7 +31,7 @@ bool have_same(const SCAN_WORDS& other, const SCAN_WORDS& words, const SCAN_WORD
 
 }  // namespace
 
-CLEAR_WORDS find_clear_words(CPage& page, std::span<const SCAN_WORDS> others) {
+DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others) {
   constexpr f32 DOUBTFUL = 0.92f;        // chance of a word; of those that other readings mend, most have less
   constexpr std::size_t NEIGHBOURS = 2;  // on each side, that show how high its letters stand and how far apart
   constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
@@ -35,26 +43,42 @@ CLEAR_WORDS find_clear_words(CPage& page, std::span<const SCAN_WORDS> others) {
   };
   const auto ends_line = [&](std::size_t i) { return (own.letters_of(words[i]).back().marks & ENDS_LINE) != 0; };
   std::vector<bool> are_wanted(words.size());
-  CLEAR_WORDS clear;
+  DOUBTFUL_WORDS found;
   for (std::size_t i = 0; i < words.size(); ++i) {
     if (is_clear(words[i])) continue;
-    clear.are_all = false;
     std::size_t first = i, last = i;
     while (first > 0 && i - first < NEIGHBOURS && !ends_line(first - 1)) --first;
     while (last + 1 < words.size() && last - i < NEIGHBOURS && !ends_line(last)) ++last;
     for (std::size_t near = first; near <= last; ++near) are_wanted[near] = true;
   }
   const f64 scale = page.GetEnhRatePre2Ocr();
-  for (std::size_t i = 0; i < words.size(); ++i)
-    if (!are_wanted[i])
-      for (const LETTER& letter : own.letters_of(words[i])) clear.letters.push_back(in_ink(letter, scale));
-  return clear;
+  for (std::size_t i = 0; i < words.size(); ++i) {
+    if (are_wanted[i]) {
+      found.places.push_back(in_ink(with_room(words[i]), scale));
+    } else {
+      for (const LETTER& letter : own.letters_of(words[i]))
+        found.clear_letters.push_back(in_ink(rect_of(letter), scale));
+    }
+  }
+  return found;
 }
 
-void leave_out(std::span<const tagRECT> letters, CPage& page) {
-  for (const int index : {IMAGE_PAGE_PARSE, IMAGE_OCR})
-    if (CImage* const ink = page.GetImage(index); ink && ink->bpp == 1)
-      for (const tagRECT& letter : letters) ink->ClearRect(&letter);
+void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CPage& page) {
+  for (const int index : {IMAGE_PAGE_PARSE, IMAGE_OCR}) {
+    const CImage* const ink = page.GetImage(index);
+    if (!ink || ink->bpp != 1) continue;
+    auto words = std::make_unique<CImage>();
+    if (!words->Create(ink->width, ink->height, ink->x_res, ink->y_res, 1)) throw std::bad_alloc();
+    for (const tagRECT& place : places)
+      if (const tagRECT seen = intersection(place, ink->bounds()); !seen.is_empty())
+        words->CopyRect(*ink, &seen, {clamp_i16(seen.left), clamp_i16(seen.top)});
+    for (const tagRECT& letter : clear_letters) words->ClearRect(&letter);
+    page.Attach(index, words.release());
+  }
+  // No photographs are sought in greys around words.
+  if (!page.GetPreprocFlags(PREPROC_GREY)) return;
+  page.SetPreprocFlags(PREPROC_GREY, 0);
+  page.Attach(IMAGE_PREPROCESSED, page.GetImage(IMAGE_OCR)->Clone());
 }
 
 }  // namespace zenk

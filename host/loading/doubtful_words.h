@@ -10,14 +10,15 @@
 
 namespace zenk {
 
-struct CLEAR_WORDS {
-  std::vector<tagRECT> letters;  // in pixels of the page's ink
-  bool are_all = true;           // the words that the page has
+// All in pixels of the page's ink.
+struct DOUBTFUL_WORDS {
+  std::vector<tagRECT> places;         // of these words and of those beside them, with some room around
+  std::vector<tagRECT> clear_letters;  // of all other words
 };
 // A word is clear, too, when one of the other readings says the same.
-CLEAR_WORDS find_clear_words(CPage& page, std::span<const SCAN_WORDS> others);
+DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others);
 
-// Takes these letters out of the ink of a page that shows the same scan in the same place.
-void leave_out(std::span<const tagRECT> letters, CPage& page);
+// Leaves a page, which shows the same scan in the same place, nothing but the ink of these words.
+void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CPage& page);
 
 }  // namespace zenk

@@ -48,9 +48,11 @@ struct LoadOptions {
 
 // One of several readings of a page.
 struct PAGE_READING {
-  LoadOptions how;                // it was loaded
-  i32 top = 0, height = 0;        // the rows of the scan that were read; no height: all of them
-  std::vector<tagRECT> left_out;  // letters of words that were clear already, in pixels of the page's ink
+  LoadOptions how;          // it was loaded
+  i32 top = 0, height = 0;  // the rows of the scan that were read; no height: all of them
+  // In pixels of the page's ink: the places of the words that were read, if not all of the page was, and letters of
+  // others that reach into them.
+  std::vector<tagRECT> wanted, left_out;
 };
 
 struct LoadReport {

@@ -249,7 +249,7 @@ RECERR read_once_more(const SCAN_SOURCE& source, const PAGE_READING& reading, co
   RECERR code = ERR_OK;
   if (reading.height == 0) {
     code = source.load(reading.how, out, nullptr);
-    if (!code) leave_out(reading.left_out, *out);
+    if (!code && !reading.wanted.empty()) leave_alone(reading.wanted, reading.left_out, *out);
   } else {
     CImage scan, part;
     code = source.unpack(scan);
@@ -268,13 +268,13 @@ RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options
   std::vector<SCAN_WORDS> others;
   const i32 likelier = likelier_brightness(page);
   for (const i32 brightness : {likelier, HEAVIER + LIGHTER - likelier}) {
-    CLEAR_WORDS clear = find_clear_words(page, others);
-    if (clear.are_all || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
+    DOUBTFUL_WORDS doubtful = find_doubtful_words(page, others);
+    if (doubtful.places.empty() || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
     READING_WAY way = report.way;
     way.brightness = brightness, way.is_smoothed = way.read_as >= ENLARGE_BELOW_DPI;
     PAGE_READING again{read_in(way, report, options)};
     again.how.colour = false;
-    again.left_out = std::move(clear.letters);
+    again.wanted = std::move(doubtful.places), again.left_out = std::move(doubtful.clear_letters);
     std::unique_ptr<CPage> other;
     const RECERR code = read_once_more(source, again, read, other);
     if (code == ERR_CANCELLED) return code;
@@ -420,7 +420,7 @@ std::string name_of(const PAGE_READING& reading) {
   if (way.brightness != READING_WAY().brightness)
     name += way.brightness < READING_WAY().brightness ? ", more ink" : ", less ink";
   if (way.all_hairlines) name += ", all hairlines";
-  if (!reading.left_out.empty()) name += ", doubtful words alone";
+  if (!reading.wanted.empty()) name += ", doubtful words alone";
   return reading.height > 0 ? name + ", this part alone" : name;
 }
 
