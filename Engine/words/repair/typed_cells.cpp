@@ -146,14 +146,16 @@ class TYPED_WORD {
   int tries_left_ = 1000;
 };
 
-// A typewriter has one dash for all purposes. Behind a letter it is a hyphen, however wide it looks.
+// A typewriter has one dash for all purposes. Behind a letter it is a hyphen, however wide it looks. Worn ones bend
+// like a tilde, which no typewriter has.
 void read_hyphens(WORD_CHOICE& reading) {
   constexpr u16 EN_DASH = 0x2013, EM_DASH = 0x2014;
   const std::vector<WORD_ENTRY>& entries = reading.entries;
-  for (std::size_t i = 1; i < entries.size(); ++i)
-    if (const u16 code = code_of(entries[i]);
-        (code == EN_DASH || code == EM_DASH) && ChrUIsAlpha(code_of(entries[i - 1])))
-      read_letter_as(reading, i, '-');
+  for (std::size_t i = 0; i < entries.size(); ++i) {
+    const u16 code = code_of(entries[i]);
+    const bool is_dash = code == EN_DASH || code == EM_DASH;
+    if (code == '~' || (is_dash && i > 0 && ChrUIsAlpha(code_of(entries[i - 1])))) read_letter_as(reading, i, '-');
+  }
 }
 
 }  // namespace
