@@ -7,6 +7,7 @@
 #include <numeric>
 #include <ranges>
 
+#include "host/loading/stray_text.h"
 #include "host/loading/text_sense.h"
 
 namespace zenk {
@@ -188,35 +189,6 @@ bool is_dirt(const WORD& word, std::span<const SCAN_WORDS> others) {
          std::ranges::all_of(others, have_nothing);
 }
 
-struct LETTER_SPAN {
-  std::size_t first = 0, end = 0;
-};
-
-// Takes a word out, with one of the spaces beside it. What ended with it ends with the letter before. Cells of tables
-// keep theirs. Returns what is gone.
-LETTER_SPAN take_out(LETTER_SPAN word, std::vector<LETTER>& letters) {
-  auto [first, end] = word;
-  constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END, ENDS_CELL = MARK_CELL_END | MARK_ROW_END;
-  const auto is_space = [&](std::size_t at) {
-    return at < letters.size() && letters[at].code == SPACE_CODE && letters[at].leader_kind == 0 &&
-           !(letters[at].marks & MARK_ENDS);
-  };
-  const u16 ends = letters[end - 1].marks & MARK_ENDS;
-  if (ends & ENDS_CELL) return {};
-  const bool begins_line = first == 0 || (letters[first - 1].marks & ENDS_LINE);
-  if (begins_line && !(ends & ENDS_LINE)) {
-    if (!is_space(end)) return {};
-    if (++end < letters.size()) letters[end].line_start = letters[first].line_start;
-  } else if (!begins_line) {
-    if (!is_space(first - 1) || first < 2) return {};
-    --first;
-  }
-  if (first > 0) letters[first - 1].marks |= ends;
-  letters.erase(letters.begin() + static_cast<std::ptrdiff_t>(first),
-                letters.begin() + static_cast<std::ptrdiff_t>(end));
-  return {first, end};
-}
-
 }  // namespace
 
 SCAN_WORDS::SCAN_WORDS(CPage& page, i32 first_row, bool tells_case)
@@ -336,12 +308,7 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
     ++count;
   }
   letters.insert(letters.end(), old.begin() + static_cast<std::ptrdiff_t>(done), old.end());
-  for (const LETTER_SPAN& word : std::views::reverse(dirt)) {
-    const LETTER_SPAN gone = take_out(word, letters);
-    if (!votes) continue;
-    for (WORD_VOTE& vote : *votes)
-      if (vote.letter >= gone.end) vote.letter -= gone.end - gone.first;
-  }
+  for (const LETTER_SPAN& word : std::views::reverse(dirt)) take_out(word, letters, votes);
   page.GetLetters().Attach(std::move(letters));
   return count;
 }
