@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "host/text/characters.h"
 #include "tests/words/lattice.h"
 
 using namespace zenk;
@@ -19,9 +20,10 @@ struct NUMBER {
   std::size_t at_foot = std::u16string::npos;  // the letter that lies at the foot of the others
 };
 
-std::string settled(const std::vector<NUMBER>& numbers) {
+std::string settled(const std::vector<NUMBER>& numbers, i32 language = LANG_GERMAN) {
   constexpr int DIGIT = 20;
   CHOSEN_WORDS text;
+  text.region.language = language;
   for (const NUMBER& number : numbers)
     text.add(number.text, [&number](LATTICE& line) {
       for (std::size_t i = 0; i < number.text.size(); ++i) {
@@ -54,6 +56,13 @@ TEST(Amounts, GetTheirFadedPointWhereTheColumnHasIt) {
   EXPECT_EQ(settled({{u"12.50", 500}, {u"21", 440}, {u"09", 500}}), "12.50 21 09 ");
 }
 
+TEST(Amounts, HaveADecimalPointInEnglish) {
+  const std::vector<NUMBER> amounts = {{u"12.50", 500}, {u"3,75", 500}, {u"1,200", 500}};
+  EXPECT_EQ(settled(amounts, LANG_ENGLISH), "12.50 3.75 1,200 ");
+  EXPECT_EQ(settled(amounts, LANG_GERMAN), "12.50 3,75 1,200 ");
+}
+
 TEST(Amounts, HaveNoFigureAtTheFootOfOthers) {
   EXPECT_EQ(settled({{u"541758", 500, false, 3}, {u"541758", 500}, {u"1702", 500, false, 0}}), "541.58 541758 1702 ");
+  EXPECT_EQ(settled({{u"415", 500, false, 2}, {u"415", 500}}), "41. 415 ");
 }

@@ -12,6 +12,7 @@
 #include "Core/ocrclass/records/word_lattice.h"
 #include "Engine/words/readings/chosen_text.h"
 #include "host/text/characters.h"
+#include "host/text/languages.h"
 #include "host/text/letter_shapes.h"
 
 namespace zenk {
@@ -24,8 +25,9 @@ struct DECIMAL_MARK {
   std::size_t entry;
   u16 code;
   I2BOX box;
-  I2BOX digit;  // before it
-  i32 end;      // of the number
+  I2BOX digit;      // before it
+  i32 end;          // of the number
+  bool is_english;  // there commas part thousands
 
   f32 height() const { return static_cast<f32>(box.height()) / static_cast<f32>(digit.height()); }
 };
@@ -41,23 +43,30 @@ std::vector<DECIMAL_MARK> decimal_marks(std::span<POLY_REGN* const> regions) {
     if (!is_decimal) return;
     const std::vector<WORD_ENTRY>& entries = word.reading.entries;
     const I2BOX& digit = entries[at - 1].letter->box;
+    const bool is_english = language_row(word.region.language).has(LANGUAGE::DECIMAL_POINT);
     if (digit.height() > 0)
-      marks.push_back({&word.reading, at, codes[at], entries[at].letter->box, digit, entries[end - 1].letter->box.x1});
+      marks.push_back(
+          {&word.reading, at, codes[at], entries[at].letter->box, digit, entries[end - 1].letter->box.x1, is_english});
   });
   return marks;
 }
 
-// "541758": a point that dirt or blur has made larger passes for a figure, though it lies at the foot of those beside
-// it.
-void read_points(WORD_CHOICE& reading) {
+// "541758" and "415": a point or a comma that dirt or blur has made larger passes for a figure, though it lies at the
+// foot of those beside it.
+void read_marks_at_foot(WORD_CHOICE& reading) {
+  constexpr i32 HANGS = 8;  // a comma, by one part of so many of the figure before it
   const std::vector<WORD_ENTRY>& entries = reading.entries;
-  const auto is_above = [](const WORD_ENTRY& figure, const I2BOX& point) {
-    return ChrUIsDigit(code_of(figure)) && 5 * point.y0 > 2 * figure.letter->box.y0 + 3 * figure.letter->box.y1;
+  const auto is_above = [](const WORD_ENTRY& figure, const I2BOX& mark) {
+    return ChrUIsDigit(code_of(figure)) && 5 * mark.y0 > 2 * figure.letter->box.y0 + 3 * figure.letter->box.y1;
   };
-  for (std::size_t i = 1; i + 1 < entries.size(); ++i)
-    if (ChrUIsDigit(code_of(entries[i])) && is_above(entries[i - 1], entries[i].letter->box) &&
-        is_above(entries[i + 1], entries[i].letter->box))
+  for (std::size_t i = 1; i < entries.size(); ++i) {
+    const I2BOX &mark = entries[i].letter->box, &before = entries[i - 1].letter->box;
+    if (!ChrUIsDigit(code_of(entries[i])) || !is_above(entries[i - 1], mark)) continue;
+    if (i + 1 == entries.size())
+      read_letter_as(reading, i, HANGS * (mark.y1 - before.y1) > before.height() ? ',' : '.');
+    else if (is_above(entries[i + 1], mark))
       read_letter_as(reading, i, '.');
+  }
 }
 
 // One page parts all decimals alike. A mark that is read otherwise, but looks like the others, is one of them.
@@ -66,6 +75,9 @@ void settle_marks(std::span<const DECIMAL_MARK> marks) {
   constexpr std::ptrdiff_t MANY = 3;  // times as many
   const std::ptrdiff_t stops = std::ranges::count(marks, u16{'.'}, &DECIMAL_MARK::code),
                        commas = std::ssize(marks) - stops;
+  if (stops >= commas)
+    for (const DECIMAL_MARK& mark : marks)
+      if (mark.is_english && mark.code == ',') read_letter_as(*mark.reading, mark.entry, '.');
   if (std::min(stops, commas) == 0 || std::max(stops, commas) < MANY * std::min(stops, commas)) return;
   const u16 usual = stops > commas ? '.' : ',';
   std::vector<f32> heights;
@@ -192,7 +204,7 @@ std::size_t end_of_currency(std::u16string_view text) {
 }
 
 void settle_amounts(std::span<POLY_REGN* const> regions) {
-  for_chosen_words(regions, [](const CHOSEN_WORD& word) { read_points(word.reading); });
+  for_chosen_words(regions, [](const CHOSEN_WORD& word) { read_marks_at_foot(word.reading); });
   const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
   settle_marks(marks);
   const TORN_AMOUNTS torn(marks);
