@@ -72,6 +72,7 @@ constexpr LANGUAGE ROWS[] = {
      .word_letters = u"aeouy",
      .counts = "es_ES",
      .counts_fill_list = true,
+     .spelling = "es_ES",
      .common_words = u"de la en el que del los se por un con una las su es como para al fue no sus lo",
      .misread_words = u"do",
      .csel_set = 4,
