@@ -377,7 +377,7 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
   } catch (const std::exception& error) {
     ZENK_LOG(LOG_GENERAL, 1, "a page stays as it was read first: %s", error.what());
   }
-  if (!code) take_out_stray_lines(*out, &found.votes);
+  if (!code) take_out_strays(*out, &found.votes);
   if (found.dpi_assumed) found.dpi = found.way.read_as;  // the letters know better than the paper's width
   if (!code && found.dpi != found.way.read_as)
     set_true_resolution(*out, static_cast<f64>(found.dpi) / found.way.read_as);

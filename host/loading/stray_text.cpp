@@ -30,8 +30,13 @@ HEIGHT height_of(u16 code) {
   return (letter_shape(code) & EDGES) == TOP_AT_CAPS ? TALL : HEIGHTS;
 }
 
+// An edge of the sheet, a fold, or a pen's.
+bool is_stroke(std::span<const LETTER> word) { return word.size() == 1 && is_one_of(word.front().code, u"|/\\"); }
+
 struct LINE {
   LETTER_SPAN letters;  // spaces included
+  LETTER_SPAN first_word, last_word;
+  i32 strokes = 0;  // words
   tagRECT box;
   i32 words = 0, characters = 0, figures = 0;
   f32 chance = 0;  // of a letter to stand in a word that is right
@@ -46,9 +51,11 @@ std::vector<LINE> lines_of(const CLetterCont& container) {
   bool begins = true;
   for_each_word(container, [&](std::span<const LETTER> word) {
     const std::size_t first = static_cast<std::size_t>(word.data() - container.letters().data());
-    if (begins) lines.push_back({.letters = {first, first}, .box = rect_of(word.front())});
+    const LETTER_SPAN own{first, first + word.size()};
+    if (begins) lines.push_back({.letters = own, .first_word = own, .box = rect_of(word.front())});
     LINE& line = lines.back();
-    line.letters.end = first + word.size();
+    line.letters.end = own.end, line.last_word = own;
+    line.strokes += is_stroke(word);
     for (const LETTER& letter : word) {
       line.box = united(line.box, rect_of(letter));
       line.figures += ChrUIsDigit(letter.code) ? 1 : 0;
@@ -152,17 +159,28 @@ void take_out(LETTER_SPAN text, std::vector<LETTER>& letters, std::vector<WORD_V
     if (vote.letter >= end) vote.letter -= end - first;
 }
 
-void take_out_stray_lines(CPage& page, std::vector<WORD_VOTE>* votes) {
+void take_out_strays(CPage& page, std::vector<WORD_VOTE>* votes) {
   std::vector<LETTER> letters = page.GetLetters().letters();
   const std::vector<LINE> lines = lines_of(page.GetLetters());
   const PAGE_PRINT print(page.GetLetters().letters(), lines);
-  bool are_changed = false;
-  for (const LINE& line : std::views::reverse(lines)) {
-    if (!print.is_stray(line)) continue;
-    take_out(line.letters, letters, votes);
-    are_changed = true;
+  std::vector<LETTER_SPAN> strays;
+  const auto is_stroke_at = [&](LETTER_SPAN word) {
+    return is_stroke(std::span(letters).subspan(word.first, word.end - word.first));
+  };
+  // Where lines hold some, too, they part columns.
+  const bool are_signs = std::ranges::any_of(lines, [&](const LINE& line) {
+    return line.strokes > is_stroke_at(line.first_word) + (line.words > 1 && is_stroke_at(line.last_word));
+  });
+  for (const LINE& line : lines) {
+    if (print.is_stray(line)) {
+      strays.push_back(line.letters);
+    } else if (!are_signs && !line.is_in_cell) {
+      if (is_stroke_at(line.first_word)) strays.push_back(line.first_word);
+      if (line.words > 1 && is_stroke_at(line.last_word)) strays.push_back(line.last_word);
+    }
   }
-  if (are_changed) page.GetLetters().Attach(std::move(letters));
+  for (const LETTER_SPAN& stray : std::views::reverse(strays)) take_out(stray, letters, votes);
+  if (!strays.empty()) page.GetLetters().Attach(std::move(letters));
 }
 
 }  // namespace zenk

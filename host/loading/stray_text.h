@@ -18,7 +18,7 @@ struct LETTER_SPAN {
 void take_out(LETTER_SPAN text, std::vector<LETTER>& letters, std::vector<WORD_VOTE>* votes);
 
 // Takes out short lines that hardly make sense where other text stands level with them, and on typed pages also those
-// in another size than the machine's.
-void take_out_stray_lines(CPage& page, std::vector<WORD_VOTE>* votes);
+// in another size than the machine's. So are single strokes that begin or end a line.
+void take_out_strays(CPage& page, std::vector<WORD_VOTE>* votes);
 
 }  // namespace zenk

@@ -36,7 +36,7 @@ std::string text_without_strays(std::initializer_list<PRINTED> lines) {
   type(page,
        {{u"we are here to learn how the old machine", 100, 200}, {u"has typed all that was to be read", 100, 260}});
   type(page, lines);
-  take_out_stray_lines(page, nullptr);
+  take_out_strays(page, nullptr);
   const std::string text = page.GetLetters().Text();
   return text.substr(text.find("read\n") + 5);
 }
@@ -50,6 +50,12 @@ TEST(StrayText, StandsLevelWithOtherText) {
 
 TEST(StrayText, IsNotOfTheMachinesSize) {
   EXPECT_EQ(text_without_strays({{u"3", 100, 900, 3}, {u"the end", 100, 1000, 3}, {u"3", 100, 1100}}), "the end\n3\n");
+}
+
+// The edge of the sheet and the like. Where strokes stand between words, too, they part columns.
+TEST(StrayText, IsAStrokeAtTheEndOfALine) {
+  EXPECT_EQ(text_without_strays({{u"| the end |", 100, 400}, {u"|", 100, 500}}), "the end\n");
+  EXPECT_EQ(text_without_strays({{u"| the | end |", 100, 400}}), "| the | end |\n");
 }
 
 }  // namespace
