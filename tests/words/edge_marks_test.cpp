@@ -102,3 +102,9 @@ TEST(EdgeMarks, CloseWhatTheyOpen) {
   EXPECT_EQ(cleaned({u"'No'", u"'No'", u"'No'", u"'This", u"is", u"not", u"the", u"way", u"to", u"do", u"such"}),
             "'No' 'No' 'No' 'This is not the way to do such ");
 }
+
+TEST(EdgeMarks, AreTheOtherHalfOfBracketsAndQuotationMarks) {
+  EXPECT_EQ(cleaned({u"M[uyden,", u"Perf.{", u"document[s]", u"[sic]", u"\"4.411."}),
+            "Muyden, Perf. document[s] [sic] 4.411. ");
+  EXPECT_EQ(cleaned({u"\"1984\"", u"\"7", u"days\""}), "\"1984\" \"7 days\" ");
+}

@@ -194,6 +194,30 @@ bool is_closed(const CHOSEN_WORD& word) {
   return end < word.at + SHORTEST;
 }
 
+// Brackets open before what they hold, and close in the same word when they open inside it: "document[s]".
+bool is_lost_bracket(const std::vector<WORD_ENTRY>& entries, std::size_t at) {
+  const u16 own = code_of(entries[at]);
+  const auto closes = [](const WORD_ENTRY& entry) { return is_one_of(code_of(entry), u"]}"); };
+  if (closes(entries[at])) return at == 0 && says_letter(entries[1]);
+  if (at == 0 || !is_one_of(own, u"[{")) return false;
+  const bool follows_text = says_letter(entries[at - 1]) || code_of(entries[at - 1]) == '.';
+  return follows_text && (at + 1 == entries.size() || says_letter(entries[at + 1])) &&
+         std::none_of(entries.begin() + static_cast<std::ptrdiff_t>(at), entries.end(), closes);
+}
+
+// Before a number, which is hardly ever quoted, and with no other one behind it.
+bool is_lost_quotation_mark(const CHOSEN_WORD& word) {
+  constexpr std::u16string_view MARKS = u"\"\u201c\u201d\u201e";
+  constexpr std::size_t LONGEST = 20;  // words
+  if (!is_one_of(code_of(word.reading.entries[0]), MARKS) || !ChrUIsDigit(code_of(word.reading.entries[1])))
+    return false;
+  const std::vector<REGION_WORD>& words = word.region.chosen_words;
+  for (std::size_t i = word.at; i < std::min(words.size(), word.at + LONGEST); ++i)
+    if (words[i].reading && words[i].reading->text.find_first_of(MARKS, i == word.at) != std::u16string::npos)
+      return false;
+  return true;
+}
+
 // Whether the mark is none of this word's, by its place and size. `apostrophe`: the size of the page's, `stop`: the
 // length of its full stops.
 bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 apostrophe, f32 stop) {
@@ -204,6 +228,7 @@ bool is_stray_mark(const CHOSEN_WORD& word, std::size_t at, f32 apostrophe, f32 
   if (at == 0 && is_apostrophe(own))
     return ChrUIsAlpha(next) && !looks_like_apostrophe(entries[at], apostrophe) && !is_closed(word);
   if (own == '-' && at == 0) return ChrUIsAlpha(next) && !may_be_hyphen(entries[at]);
+  if (is_lost_bracket(entries, at) || (at == 0 && is_lost_quotation_mark(word))) return true;
   if (own != '.' && !parts_sentence(own)) return false;
   // A word that goes on in the next line ends with its hyphen.
   if (at + 1 == entries.size() && at > 1 && before == '-') return ChrUIsLower(code(at - 2));
