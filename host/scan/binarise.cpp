@@ -299,8 +299,8 @@ ZENK_WIDE void limit_cells(const u8* paper, const u8* ink, const u8* surrounding
 }
 
 // The limit of each cell. `pale` has a bit for those among pale print, `folds` for those in the shadow of a fold.
-bool find_limits(const SHEET& sheet, const GREY_CELLS& cells, const CImage& pale, const CImage& folds, f32 darker,
-                 CImage& limits) {
+bool find_limits(const SHEET& sheet, const GREY_CELLS& cells, const CImage& pale, const CImage& folds, bool is_faint,
+                 f32 darker, CImage& limits) {
   const CImage &paper = cells.paper, &ink = cells.ink;
   if (!limits.Create(paper.width, paper.height, 8)) return false;
   CImage surroundings = paper;
@@ -313,7 +313,8 @@ bool find_limits(const SHEET& sheet, const GREY_CELLS& cells, const CImage& pale
       .share = INK_SHARE - darker,
       .depth = std::max({sheet.paleness * LEAST_DEPTH - darker, TO_ROUGHNESS * sheet.roughness, LEAST_ANYWAY})};
   constexpr f32 PALEST_PART = 0.7f, PALE_TO_ROUGHNESS = 5;
-  const f32 paleness = std::max(sheet.least_paleness, PALEST_PART);
+  constexpr f32 PALEST_ON_CLEAN = 0.3f;
+  const f32 paleness = is_faint ? PALEST_ON_CLEAN : std::max(sheet.least_paleness, PALEST_PART);
   INK_RULE in_pale = rule;
   in_pale.least_contrast = std::min(rule.least_contrast, std::max(paleness * LEAST_CONTRAST - darker, LEAST_ANYWAY));
   in_pale.depth = std::min(
@@ -376,8 +377,10 @@ bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
     return false;
   const CImage ink = find_ink(cells);
   const SHEET sheet(cells, paper);
+  bool is_faint = false;
   const GREY_CELLS view{cells.size, paper, ink, cells.darkest, sheet.roughness, sheet.print};
-  if (!find_pale_print(view, resolution, pale) || !find_limits(sheet, view, pale, folds, darker, limits) ||
+  if (!find_pale_print(view, resolution, pale, is_faint) ||
+      !find_limits(sheet, view, pale, folds, is_faint, darker, limits) ||
       !result.Create(grey.width, grey.height, grey.x_res, grey.y_res, 1))
     return false;
   leave_out_back_print(grey, view, resolution, limits);

@@ -69,6 +69,21 @@ TEST(BinariseTest, ThePalestLettersOfPalePagesAreInk) {
   EXPECT_LT(share_of_pale_ink(30), 0.05);
 }
 
+// Thermal paper that lay in the sun, beside the black edge of the scanner's lid. Among black letters, such faint ones
+// are of the back.
+TEST(BinariseTest, FaintLettersOfCleanPaperAreInk) {
+  for (const bool has_black_print : {false, true}) {
+    CImage grey, bw;
+    ASSERT_TRUE(grey.Create(900, 900, 300, 300, 8));
+    const auto is_stroke = [](i32 x, i32 y) { return x > 60 && y % 60 < 24 && x % 16 < 5; };
+    for (i32 y = 0; y < grey.height; ++y)
+      for (i32 x = 0; x < grey.width; ++x)
+        grey.row(y)[x] = x < 20 ? 0 : !is_stroke(x, y) ? 255 : has_black_print && y < 600 ? 20 : 225;
+    ASSERT_EQ(ImgConvert2BW_1(grey, 0, 50, 0, 0, bw), ERR_OK);
+    EXPECT_EQ(bw.GetPixel(402, 790), !has_black_print);
+  }
+}
+
 // Between letters a thin light stroke is a dash, also where it touches one. In the blank below them it is dirt.
 TEST(BinariseTest, ThinDashesBetweenLettersAreInk) {
   CImage grey, bw;
