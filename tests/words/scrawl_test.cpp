@@ -9,6 +9,7 @@
 #include "Core/ocrclass/records/engine_state.h"
 #include "Core/ocrclass/records/text_line.h"
 #include "Core/ocrclass/records/word_lattice.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "host/page/page.h"
 #include "tests/words/lattice.h"
 
@@ -110,6 +111,24 @@ TEST(Scrawl, IsHandwritingOnATypedSheet) {
   };
   EXPECT_EQ(junk_at_pitch(1), "..");
   EXPECT_EQ(junk_at_pitch(2), "j.");
+}
+
+// A small letter alone in its line is a stroke of a pen, or the edge of the sheet; but for the crosses of forms.
+TEST(Scrawl, IsALoneSmallLetterOnATypedSheet) {
+  const auto is_junk = [](u16 letter, bool is_typed) {
+    SCORED_LINE line({-1000}), text(std::vector<i32>(60, -1000));
+    WORD_CHOICE& reading = *line.lattice.region.chosen_words.front().reading;
+    word_choice_resize(reading, std::vector(reading.entries.begin(), reading.entries.begin() + 1));
+    read_letter_as(reading, 0, letter);
+    line_set_flags(text.line, LINE_REC::FIXED_PITCH, is_typed);
+    text.line.pitch = line.alternatives.front()->box.width() / 3;
+    POLY_REGN* const regions[] = {&line.lattice.region, &text.lattice.region};
+    mark_scrawl(regions);
+    return word_alt_test_flag(*line.alternatives.front(), WORD_ALT::JUNK);
+  };
+  EXPECT_TRUE(is_junk('l', true));
+  EXPECT_FALSE(is_junk('l', false));
+  EXPECT_FALSE(is_junk('x', true));
 }
 
 // Letters and figures are as high as an "x" at least, and no language sets a comma between spaces.

@@ -15,6 +15,7 @@
 #include "Engine/analysis/bound_marks.h"
 #include "Engine/analysis/confidence.h"
 #include "Engine/classifiers/pack/word_alternatives.h"
+#include "Engine/words/readings/chosen_text.h"
 #include "Engine/words/repair/check_boxes.h"
 #include "host/page/page.h"
 #include "host/text/characters.h"
@@ -214,23 +215,26 @@ bool is_stroke_of_scale(const POLY_REGN& region, std::size_t i) {
 class TYPED_SHEET {
  public:
   TYPED_SHEET(REGIONS regions, const LETTER_COUNTS& page) {
-    std::vector<i32> pitches;  // of all typed letters
+    std::vector<i32> pitches, capitals;  // of all typed letters; their heights
     for (const POLY_REGN* region : regions)
       for (const auto& [word, reading] : region->chosen_words)
-        if (const i32 pitch = reading ? pitch_of(*word) : 0; pitch > 0)
+        if (const i32 pitch = reading ? pitch_of(*word) : 0; pitch > 0) {
           pitches.insert(pitches.end(), reading->entries.size(), pitch);
+          for (const WORD_ENTRY& entry : reading->entries)
+            if (is_capital(entry)) capitals.push_back(entry.letter->box.height());
+        }
     const auto is_most = [&page](i64 letters) { return 10 * letters >= i64{7} * page.all; };
     if (pitches.empty() || !is_most(std::ssize(pitches)) || !is_most(page.known)) return;
-    const auto middle = pitches.begin() + std::ssize(pitches) / 2;
-    std::ranges::nth_element(pitches, middle);
-    pitch_ = static_cast<f32>(*middle);
+    pitch_ = middle_of(pitches);
+    capital_ = capitals.empty() ? 0 : middle_of(capitals);
   }
 
   // Whether a pen wrote the word, which stands in a line with these letters.
   bool is_by_hand(const WORD_ALT& word, const WORD_CHOICE& reading, const LETTER_COUNTS& line) const {
     constexpr i32 DOUBTFUL = right_in(0.75);
-    return pitch_ > 0 && pitch_of(word) == 0 && !line.make_long_word && reading.letters_score < DOUBTFUL &&
-           !fits_cells(word.box, letter_count(reading));
+    if (pitch_ <= 0 || pitch_of(word) > 0) return false;
+    if (line.all == 1 && !may_stand_alone(reading.entries.front())) return true;
+    return !line.make_long_word && reading.letters_score < DOUBTFUL && !fits_cells(word.box, letter_count(reading));
   }
 
  private:
@@ -239,6 +243,22 @@ class TYPED_SHEET {
     const LINE_REC* const line = word.first_word ? word.first_word->line : nullptr;
     return line && line_test_flags(*line, LINE_REC::FIXED_PITCH) ? line->pitch : 0;
   }
+  static f32 middle_of(std::vector<i32>& values) {
+    const auto middle = values.begin() + std::ssize(values) / 2;
+    std::ranges::nth_element(values, middle);
+    return static_cast<f32>(*middle);
+  }
+  static bool is_capital(const WORD_ENTRY& entry) { return entry.letter && ChrUIsUpper(code_of(entry)); }
+  // Figures, signs and the crosses of forms may, and capitals of the machine. A stroke of a pen or the edge of a sheet
+  // has any height.
+  bool may_stand_alone(const WORD_ENTRY& entry) const {
+    constexpr std::u16string_view STROKES = u"()[]{}/\\|^~<>";
+    constexpr f32 OFF = 0.15f;
+    const u16 code = code_of(entry);
+    if (code == 'x') return true;
+    if (!ChrUIsAlpha(code)) return STROKES.find(static_cast<char16_t>(code)) == STROKES.npos;
+    return is_capital(entry) && std::abs(static_cast<f32>(entry.letter->box.height()) - capital_) <= OFF * capital_;
+  }
   // Narrow letters leave most of the first cell and the last one blank.
   bool fits_cells(const I2BOX& box, i32 letters) const {
     constexpr f32 OFF = 0.2f;
@@ -246,7 +266,8 @@ class TYPED_SHEET {
     return cells > static_cast<f32>(letters - 1) - OFF && cells < static_cast<f32>(letters) + OFF;
   }
 
-  f32 pitch_ = 0;  // of the page's typewriting; 0 where most of it is something else
+  f32 pitch_ = 0;    // of the page's typewriting; 0 where most of it is something else
+  f32 capital_ = 0;  // how high its capitals are; 0 unknown
 };
 
 // --- Regions ---
