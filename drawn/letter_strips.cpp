@@ -198,12 +198,7 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
   }
   while (text.size() < LENGTH) {
     constexpr size_t LONGEST_WORD = 40;
-    const std::u16string_view word = std::u16string_view(words_.any(dice)).substr(0, LONGEST_WORD);
-    for (size_t i = 0; i < word.size(); ++i) {
-      // The alphabet's own characters, so that the text lives as long as the program.
-      const size_t place = alphabet.find(word[i]);
-      if (place != alphabet.npos) text.push_back(alphabet.substr(place, 1));
-    }
+    take_text(std::u16string_view(words_.any(dice)).substr(0, LONGEST_WORD), text);
     if (dice.chance(0.15)) {
       const char16_t mark = MARKS[dice.below(static_cast<u32>(MARKS.size()))];
       text.push_back(alphabet.substr(alphabet.find(mark), 1));
@@ -214,15 +209,56 @@ std::vector<std::u16string_view> StripPen::choose_text(Dice& dice, bool from_wor
   return text;
 }
 
+// The alphabet's own characters, so that the text lives as long as the program.
+void StripPen::take_text(std::u16string_view word, std::vector<std::u16string_view>& text) const {
+  const std::u16string_view alphabet = letter_alphabet(words_.script());
+  for (const char16_t c : word)
+    if (const size_t place = alphabet.find(c); place != alphabet.npos) text.push_back(alphabet.substr(place, 1));
+}
+
+// How a letter differs from the others of its strip.
+struct StripPen::Setting {
+  enum : u8 { PLAIN, ABOVE, SMALL } kind = PLAIN;
+};
+
+std::vector<StripPen::Setting> StripPen::set_words(const std::vector<std::u16string>& words,
+                                                   std::vector<std::u16string_view>& text,
+                                                   std::vector<u8>& word_ends) const {
+  std::vector<Setting> settings;
+  for (const std::u16string& word : words) {
+    char16_t behind = 0;
+    for (const char16_t c : word) {
+      if (c == SMALL_CAPITALS || c == RAISED) {
+        behind = c;
+        continue;
+      }
+      take_text({&c, 1}, text);
+      const bool is_capital = c >= u'A' && c <= u'Z';
+      settings.resize(text.size(), {behind == RAISED                         ? Setting::ABOVE
+                                    : behind == SMALL_CAPITALS && is_capital ? Setting::SMALL
+                                                                             : Setting::PLAIN});
+    }
+    word_ends.resize(text.size());
+    if (!text.empty()) word_ends.back() = 1;
+  }
+  return settings;
+}
+
 // --- Strips ---
 
-LetterStrip StripPen::draw(Dice& dice, Variety variety) {
+LetterStrip StripPen::draw(Dice& dice, Variety variety) { return draw(dice, variety, nullptr); }
+
+LetterStrip StripPen::draw(Dice& dice, Variety variety, const std::vector<std::u16string>& words) {
+  return draw(dice, variety, &words);
+}
+
+LetterStrip StripPen::draw(Dice& dice, Variety variety, const std::vector<std::u16string>* words) {
   const bool plain = variety == Variety::plain, wide_variety = variety >= Variety::wide;
   LetterStrip strip;
   const bool worn = variety == Variety::worn, typed = worn && dice.chance(0.2);
   strip.font = choose_font(dice);
   strip.coarse = dice.chance(worn ? 0.2 : 0.15);
-  strip.from_words = dice.chance(0.4);
+  strip.from_words = words || dice.chance(0.4);
   const f64 em = strip.em = choose_em(dice, strip.coarse);
   const auto face_of = [&](i32 font) {
     return faces_->open(static_cast<size_t>(font), fonts_[static_cast<size_t>(font)].file);
@@ -253,7 +289,19 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
   }
 
   std::vector<u8> word_ends;
-  auto text = choose_text(dice, strip.from_words, word_ends);
+  std::vector<std::u16string_view> text;
+  f64 gap = strip.from_words ? 0.3 : 0.25;
+  std::vector<Setting> settings;
+  f64 raised_size = 1, small_size = 1, raised_by = 0;
+  if (words) {
+    settings = set_words(*words, text, word_ends);
+    raised_size = dice.between(0.5, 0.72),
+    raised_by = (1 - raised_size) * strip.cap_height + dice.normal(0.03, 0.05) * em;
+    small_size = std::clamp(dice.between(1, 1.15) * strip.x_height / std::max(1., strip.cap_height), 0.4, 1.);
+    gap = FT_IS_FIXED_WIDTH(face) ? 0.6 : dice.between(0.2, 0.5);
+  } else {
+    text = choose_text(dice, strip.from_words, word_ends);
+  }
   // Some strips are smaller than the text whose lines they stand on. `characters` live as long as the program.
   const auto write_only = [&](std::u16string_view characters, f64 size) {
     for (auto& character : text) character = characters.substr(dice.below(static_cast<u32>(characters.size())), 1);
@@ -287,6 +335,7 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
   for (size_t i = 0; i < text.size(); ++i) {
     StripLetter letter{text[i]};
     char16_t character = text[i][0];
+    const u8 setting = settings.empty() ? u8{Setting::PLAIN} : settings[i].kind;
     for (const Ligature& ligature : LIGATURES) {
       const size_t length = ligature.letters.size();
       bool here = ligatures && i + length <= text.size();
@@ -299,12 +348,18 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
     const Strike strike = typed ? any_strike(dice, em, slope) : Strike{};
     FT_Matrix turned = matrix;
     turned.xy -= fixed(strike.tilt), turned.yx += fixed(strike.tilt);
+    if (setting != Setting::PLAIN) {
+      const f64 size = setting == Setting::ABOVE ? raised_size : small_size;
+      for (FT_Fixed* const part : {&turned.xx, &turned.xy, &turned.yx, &turned.yy})
+        *part = static_cast<FT_Fixed>(static_cast<f64>(*part) * size);
+    }
     const bool drawn = Faces::draw(face, turned, character, x - std::floor(x), hand, glyph);
     strip.letters.push_back(letter);
     if (!drawn) continue;
     const i32 wide = static_cast<i32>(glyph.bitmap->width), high = static_cast<i32>(glyph.bitmap->rows);
     const i32 left = static_cast<i32>(x) + glyph.left;
-    const i32 top = strip.baseline - glyph.top - static_cast<i32>(rise) - strike.rise;
+    const i32 top =
+        strip.baseline - glyph.top - static_cast<i32>(setting == Setting::ABOVE ? raised_by : rise) - strike.rise;
     x += glyph.advance;
     if (x + em > columns) break;
     if (wide == 0 || high == 0 || left < 0 || top < 0 || left + wide > columns || top + high > rows) continue;
@@ -320,8 +375,9 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety) {
       }
     }
     strip.letters.back().left = left, strip.letters.back().right = left + wide;
+    strip.letters.back().ends_word = word_ends[i];
     x += tracking;
-    if (word_ends[i]) x += em * (strip.from_words ? 0.3 : 0.25);
+    if (word_ends[i]) x += em * gap;
   }
 
   const i32 used = std::min(columns, 2 * (static_cast<i32>(x) / 2 + 6));

@@ -17,6 +17,7 @@ namespace zenk::drawn {
 struct StripLetter {
   std::u16string_view text;  // one character, or the letters of a ligature
   i32 left = 0, right = 0;   // columns of its box; equal when the font lacks the character
+  bool ends_word = false;
 };
 
 struct LetterStrip {
@@ -47,12 +48,21 @@ class StripPen {
   StripPen& operator=(const StripPen&) = delete;
 
   LetterStrip draw(Dice& dice, Variety variety);
+  // The same with these words, parted by spaces as wide as lines have them. Capitals behind a SMALL_CAPITALS are small,
+  // and characters behind a RAISED stand above the line.
+  static constexpr char16_t SMALL_CAPITALS = u'\x01', RAISED = u'\x02';
+  LetterStrip draw(Dice& dice, Variety variety, const std::vector<std::u16string>& words);
 
  private:
   struct Faces;
   struct Glyph;
+  LetterStrip draw(Dice& dice, Variety variety, const std::vector<std::u16string>* words);
   i32 choose_font(Dice& dice) const;
   std::vector<std::u16string_view> choose_text(Dice& dice, bool from_words, std::vector<u8>& word_ends) const;
+  void take_text(std::u16string_view word, std::vector<std::u16string_view>& text) const;
+  struct Setting;
+  std::vector<Setting> set_words(const std::vector<std::u16string>& words, std::vector<std::u16string_view>& text,
+                                 std::vector<u8>& word_ends) const;
 
   const std::vector<LetterFont>& fonts_;
   const WordBag& words_;

@@ -333,10 +333,15 @@ void age_ink(GreyStrip& strip, const ScanDamage& damage) {
   if (damage.grain.amount > 0) roughen(strip, damage.grain);
 }
 
-std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
+GreyStrip greys_of(GreyStrip strip, const ScanDamage& damage) {
   if (damage.dot > 0) print_dots(strip, damage.dot, damage.dot_size);
   if (damage.coarse) strip = halved(strip);
   age_ink(strip, damage);
+  return strip;
+}
+
+std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage) {
+  strip = greys_of(std::move(strip), damage);
   f64 threshold = damage.threshold;
   if (damage.coarse) {
     if (damage.enlarged_as_bits) strip = grey_again(strip, above(strip, std::exchange(threshold, 0.5)));

@@ -57,6 +57,8 @@ void choose_dots(f64 em, Dice& dice, ScanDamage& damage);
 
 // What happens to the ink before it is cut into black and white.
 void age_ink(GreyStrip& strip, const ScanDamage& damage);
+// The greys of a scan: half as large where it is coarse.
+GreyStrip greys_of(GreyStrip strip, const ScanDamage& damage);
 // Black pixels (1) of a strip of letters. In a coarse scan width and height must be even.
 std::vector<u8> scanned(GreyStrip strip, const ScanDamage& damage);
 // The same without damage.

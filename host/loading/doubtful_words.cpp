@@ -31,14 +31,15 @@ bool have_same(const SCAN_WORDS& other, const SCAN_WORDS& words, const SCAN_WORD
 
 }  // namespace
 
-DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others) {
+DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others,
+                                   std::span<const std::size_t> settled) {
   constexpr f32 DOUBTFUL = 0.92f;        // chance of a word; of those that other readings mend, most have less
   constexpr std::size_t NEIGHBOURS = 2;  // on each side, that show how high its letters stand and how far apart
   constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
   const SCAN_WORDS own(page);
   const std::vector<SCAN_WORDS::WORD>& words = own.words();
   const auto is_clear = [&](const SCAN_WORDS::WORD& word) {
-    return word.chance >= DOUBTFUL ||
+    return word.chance >= DOUBTFUL || std::ranges::binary_search(settled, word.first) ||
            std::ranges::any_of(others, [&](const SCAN_WORDS& other) { return have_same(other, own, word); });
   };
   const auto ends_line = [&](std::size_t i) { return (own.letters_of(words[i]).back().marks & ENDS_LINE) != 0; };

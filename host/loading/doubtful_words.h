@@ -15,8 +15,10 @@ struct DOUBTFUL_WORDS {
   std::vector<tagRECT> places;         // of these words and of those beside them, with some room around
   std::vector<tagRECT> clear_letters;  // of all other words
 };
-// A word is clear, too, when one of the other readings says the same.
-DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others);
+// A word is clear, too, when one of the other readings says the same, or when its first letter is among `settled`, in
+// rising order.
+DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others,
+                                   std::span<const std::size_t> settled = {});
 
 // Leaves a page, which shows the same scan in the same place, nothing but the ink of these words.
 void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CPage& page);

@@ -43,6 +43,7 @@ struct LoadOptions {
   bool auto_turn = false;         // a page on its side or its head is set upright; else it is read as it lies
   bool colour = false;            // image 2 keeps them, for hosts that ask for the colours of text
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
+  bool whole_words = true;        // doubtful words get a second look, see whole_words.h
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
 
@@ -53,6 +54,7 @@ struct PAGE_READING {
   // In pixels of the page's ink: the places of the words that were read, if not all of the page was, and letters of
   // others that reach into them.
   std::vector<tagRECT> wanted, left_out;
+  bool as_wholes = false;  // its words were looked at as a whole, on the page that was read like this
 };
 
 struct LoadReport {

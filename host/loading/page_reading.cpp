@@ -14,6 +14,7 @@
 #include "host/loading/image_files.h"
 #include "host/loading/stray_text.h"
 #include "host/loading/text_sense.h"
+#include "host/loading/whole_words.h"
 #include "host/scan/stretched_print.h"
 #include "host/text/letter_reader.h"
 
@@ -267,9 +268,11 @@ RECERR read_once_more(const SCAN_SOURCE& source, const PAGE_READING& reading, co
 RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options, const PAGE_READER& read,
                            i64 glyphs_before, CPage& page, LoadReport& report) {
   std::vector<SCAN_WORDS> others;
+  std::vector<std::size_t> settled;
+  if (CImage scan; options.whole_words && !source.unpack(scan)) settled = settled_words(scan, page);
   const i32 likelier = likelier_brightness(page);
   for (const i32 brightness : {likelier, HEAVIER + LIGHTER - likelier}) {
-    DOUBTFUL_WORDS doubtful = find_doubtful_words(page, others);
+    DOUBTFUL_WORDS doubtful = find_doubtful_words(page, others, settled);
     if (doubtful.places.empty() || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
     READING_WAY way = report.way;
     way.brightness = brightness, way.is_smoothed = way.read_as >= ENLARGE_BELOW_DPI;
@@ -350,6 +353,14 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
   return ERR_OK;
 }
 
+void look_at_whole_words(const SCAN_SOURCE& source, CPage& page, LoadReport& report) {
+  CImage scan;
+  if (source.unpack(scan) || scan.empty()) return;
+  const i32 number = static_cast<i32>(report.readings.size());
+  if (take_whole_words(scan, page, number, &report.votes) == 0) return;
+  report.readings.push_back({.how = report.readings.front().how, .as_wholes = true});
+}
+
 PAGE_READER with_plain_letters(const PAGE_READER& read) {
   return [&read](CPage& page) {
     const STRETCHED_PRINT print(page);
@@ -378,6 +389,11 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
     ZENK_LOG(LOG_GENERAL, 1, "a page stays as it was read first: %s", error.what());
   }
   if (!code) take_out_strays(*out, &found.votes);
+  try {
+    if (!code && options.whole_words) look_at_whole_words(source, *out, found);
+  } catch (const std::exception& error) {
+    ZENK_LOG(LOG_GENERAL, 1, "the words of a page were not looked at as a whole: %s", error.what());
+  }
   if (found.dpi_assumed) found.dpi = found.way.read_as;  // the letters know better than the paper's width
   if (!code && found.dpi != found.way.read_as)
     set_true_resolution(*out, static_cast<f64>(found.dpi) / found.way.read_as);
@@ -416,6 +432,7 @@ RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const P
 }
 
 std::string name_of(const PAGE_READING& reading) {
+  if (reading.as_wholes) return "words as a whole";
   const READING_WAY& way = reading.how.way;
   std::string name = std::to_string(way.read_as) + " dpi";
   if (way.is_smoothed) name += ", smoothed";

@@ -85,7 +85,8 @@ TEST(Cgtest, RebuildsAPageAroundItsTruth) {
     EXPECT_EQ(run(folder, around + " page.png").status, 0) << truth;
     const OUTPUT again = run(folder, "readpage --set arg_t=page.cg --set arg_o=again page.png && cat again.gt.txt");
     EXPECT_GT(again.total("right"), words * 97 / 100) << truth << again.text;
-    EXPECT_LE(again.total("misread"), wrong) << truth << ": the page says other words than its truth" << again.text;
+    EXPECT_LE(again.total("misread"), words / 100)
+        << truth << ": the page says other words than its truth" << again.text;
   }
 }
 

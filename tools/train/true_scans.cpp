@@ -48,10 +48,16 @@ std::vector<JudgedWord> judge_words(const TrueScan& scan, DIFF_PAGE& read) {
   std::vector<JudgedWord> words;
   for (const auto& word : differences.str.engine_items()) {
     JudgedWord& judged = words.emplace_back(JudgedWord{word->range, word->state == DIFF_ITEM::RIGHT, {}});
-    if ((judged.is_right || word->state == DIFF_ITEM::PAIR) && !word->links.empty()) {
-      const LETTER_RANGE& partner = word->links.front().partner->range;
-      judged.truth = letter_range_text(truth, partner.first, partner.end);
-    }
+    if (word->links.empty()) continue;
+    const auto text_of = [&](const LETTER_RANGE& range) { return letter_range_text(truth, range.first, range.end); };
+    const DIFF_ITEM& partner = *word->links.front().partner;
+    if (judged.is_right || word->state == DIFF_ITEM::PAIR)
+      judged.truth = text_of(partner.range);
+    else if (word->state == DIFF_ITEM::WHOLE)
+      for (const DIFF_LINK& link : word->links)
+        judged.joined += (judged.joined.empty() ? u"" : u" ") + text_of(link.partner->range);
+    else if (word->state == DIFF_ITEM::PIECE && partner.links.size() == 2)
+      judged.torn = text_of(partner.range);
   }
   return words;
 }

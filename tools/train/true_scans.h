@@ -26,7 +26,9 @@ std::vector<TrueScan> true_scans(std::span<const std::string> folders);
 struct JudgedWord {
   LETTER_RANGE letters;  // of the page that was read
   bool is_right = false;
-  std::u16string truth;  // empty when it was not read as one word
+  std::u16string truth;   // empty when it was not read as one word
+  std::u16string joined;  // the words that were read as this one, with spaces
+  std::u16string torn;    // of the first of two that were read in the place of one: that
 };
 std::vector<JudgedWord> judge_words(const TrueScan& scan, DIFF_PAGE& read);
 

@@ -1,0 +1,388 @@
+#include "host/text/word_network.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "host/base/log.h"
+#include "host/base/products.h"
+#include "host/base/steady_math.h"
+#include "host/base/wide_code.h"
+#include "host/text/characters.h"
+#include "host/text/weighted_rows.h"
+
+namespace zenk {
+namespace {
+
+constexpr f32 NEVER = -1e4f, LEAST = -600;  // logarithms; exp of less is 0
+
+constexpr i32 padded(i32 count) { return (count + PRODUCT_LANE - 1) / PRODUCT_LANE * PRODUCT_LANE; }
+
+// A row of the cells that the window sees at each place; `more` values behind them are left as they are, 0 at first.
+template <class T>
+void take_patches(const WordLayer& layer, const T* cells, i32 columns, i32 more, std::vector<T>& patches) {
+  const i32 columns_out = layer.columns_out(columns), rows_out = layer.rows_out(), row = layer.seen() + more;
+  const i32 run = layer.high * layer.channels, column = layer.rows * layer.channels;
+  patches.assign(static_cast<size_t>(row * columns_out * rows_out), T{});
+  T* patch = patches.data();
+  const i32 left = layer.spread * (layer.wide - 1) / 2;
+  for (i32 x = 0; x < columns_out; ++x)
+    for (i32 y = 0; y < rows_out; ++y, patch += row) {
+      const i32 top = y * layer.step_down - layer.margin_down;
+      const i32 from = std::max(0, -top), to = std::min(layer.high, layer.rows - top);
+      for (i32 k = 0; k < layer.wide; ++k) {
+        const i32 at = x * layer.step_across + k * layer.spread - left;
+        if (at < 0 || at >= columns) continue;
+        std::copy_n(cells + at * column + (top + from) * layer.channels, (to - from) * layer.channels,
+                    patch + k * run + from * layer.channels);
+      }
+    }
+}
+
+// What a layer's sums are worth to the next one, in its unit.
+constexpr f32 UNIT = 256;  // stands for 1
+ZENK_WIDE void bend(const i32* sums, const f32* scales, const i16* more, i32 count, i16* values) {
+  constexpr f32 LARGEST = 16383;
+  for (i32 j = 0; j < count; ++j) {
+    f32 value = static_cast<f32>(sums[j]) * scales[j] + static_cast<f32>(more[j]) + 0.5f;
+    value = value > 0 ? value : 0;
+    value = value < LARGEST ? value : LARGEST;
+    values[j] = static_cast<i16>(static_cast<i32>(value));
+  }
+}
+
+}  // namespace
+
+void even_out(WordPicture& picture) {
+  constexpr f64 PAPER = 0.3, INK = 0.03;  // shares of the cells that are surely one of them
+  constexpr f32 LEAST = 0.02f;
+  constexpr i32 LEVELS = 256;
+  if (picture.cells.empty()) return;
+  std::array<i32, LEVELS> counts{};
+  for (const f32 cell : picture.cells) ++counts[static_cast<size_t>(cell * (LEVELS - 1) + 0.5f)];
+  const auto ranked = [&](f64 share) {
+    i32 left = static_cast<i32>(share * static_cast<f64>(picture.cells.size() - 1)), level = 0;
+    while ((left -= counts[static_cast<size_t>(level)]) >= 0) ++level;
+    return static_cast<f32>(level) / (LEVELS - 1);
+  };
+  const bool is_light_on_dark = 2 * ranked(0.5) > ranked(INK) + ranked(1 - INK);
+  const f32 paper = ranked(is_light_on_dark ? 1 - PAPER : PAPER), ink = ranked(is_light_on_dark ? INK : 1 - INK);
+  const f32 span = is_light_on_dark ? std::min(ink - paper, -LEAST) : std::max(ink - paper, LEAST);
+  for (f32& cell : picture.cells) cell = std::clamp((cell - paper) / span, 0.f, 1.f);
+}
+
+std::array<WordLayer, WordNetwork::LAYERS> WordNetwork::plan(i32 classes) {
+  constexpr i32 H = WordPicture::HEIGHT;
+  constexpr i32 WIDTH = 160;
+  return {{
+      {.rows = H,
+       .channels = 1,
+       .wide = 5,
+       .high = 5,
+       .step_across = 2,
+       .step_down = 2,
+       .margin_down = 2,
+       .outputs = 16},
+      {.rows = H / 2, .channels = 16, .wide = 3, .high = 3, .step_down = 2, .margin_down = 1, .outputs = 48},
+      {.rows = H / 4, .channels = 48, .wide = 3, .high = 3, .step_down = 2, .margin_down = 1, .outputs = 80},
+      {.rows = H / 8, .channels = 80, .wide = 3, .high = H / 8, .outputs = WIDTH},
+      {.rows = 1, .channels = WIDTH, .wide = 5, .outputs = WIDTH, .adds_up = true},
+      {.rows = 1, .channels = WIDTH, .wide = 5, .spread = 2, .outputs = WIDTH, .adds_up = true},
+      {.rows = 1, .channels = WIDTH, .wide = 5, .spread = 4, .outputs = WIDTH, .adds_up = true},
+      {.rows = 1, .channels = WIDTH, .outputs = padded(classes)},
+  }};
+}
+
+WordNetwork::WordNetwork(std::u16string characters, std::array<Weights, LAYERS> weights)
+    : characters_(std::move(characters)), layers_(plan(classes())), weights_(std::move(weights)) {}
+
+i32 WordNetwork::class_of(char16_t c) const {
+  if (c == u' ') return GAP;
+  const size_t place = characters_.find(c);
+  return place == characters_.npos ? -1 : FIRST_CHARACTER + static_cast<i32>(place);
+}
+
+std::vector<u8> WordNetwork::classes_of(std::span<const i32> languages) const {
+  std::vector<u8> wanted(static_cast<size_t>(classes()), 1);
+  for (size_t i = 0; i < characters_.size(); ++i)
+    if (const u16 c = characters_[i]; ChrUIsAlpha(c) && c >= 0x80)
+      wanted[FIRST_CHARACTER + i] =
+          std::ranges::any_of(languages, [c](i32 language) { return ChrIsLetterOfLanguage(language, c); });
+  return wanted;
+}
+
+void WordNetwork::look(const WordPicture& picture, Values& values) const {
+  const f32* cells = picture.cells.data();
+  i32 columns = picture.width;
+  for (size_t k = 0; k < LAYERS; ++k) {
+    const WordLayer& layer = layers_[k];
+    Values::OfLayer& of_layer = values.layers[k];
+    of_layer.columns = layer.columns_out(columns);
+    take_patches(layer, cells, columns, 1, of_layer.patches);
+    const i32 places = of_layer.columns * layer.rows_out();
+    for (i32 place = 1; place <= places; ++place)
+      of_layer.patches[static_cast<size_t>(place * (layer.seen() + 1) - 1)] = 1;
+    of_layer.answers.resize(static_cast<size_t>(places * layer.outputs));
+    f32* const answers = of_layer.answers.data();
+    multiply({of_layer.patches.data(), layer.seen() + 1, 1}, weights_[k].values.data(), layer.outputs, places,
+             layer.seen() + 1, layer.outputs, answers, layer.outputs);
+    if (layer.adds_up)
+      for (size_t i = 0; i < of_layer.answers.size(); ++i) answers[i] += cells[i];
+    if (k + 1 < LAYERS)
+      for (f32& answer : of_layer.answers) answer = std::max(0.f, answer);
+    cells = answers, columns = of_layer.columns;
+  }
+}
+
+void WordNetwork::add_whole_weights(const WordLayer& layer, std::span<const i8> weights, std::span<const f32> scales,
+                                    std::span<const f32> biases) {
+  constexpr f32 LARGEST = 1 << 29;
+  WholeWeights& whole = whole_.emplace_back();
+  whole.width = (layer.outputs + WEIGHTS_AT_ONCE - 1) / WEIGHTS_AT_ONCE * WEIGHTS_AT_ONCE;
+  whole.scales.assign(scales.begin(), scales.end());
+  whole.biases.resize(static_cast<size_t>(whole.width));
+  for (size_t j = 0; j < scales.size(); ++j)
+    whole.biases[j] = static_cast<i32>(std::lround(std::clamp(biases[j] / scales[j] * UNIT, -LARGEST, LARGEST)));
+  whole.weights.resize(static_cast<size_t>(layer.seen() * whole.width));
+  for (i32 i = 0; i < layer.seen(); ++i)
+    std::copy_n(weights.begin() + static_cast<std::ptrdiff_t>(i) * layer.outputs, layer.outputs,
+                whole.weights.begin() + static_cast<std::ptrdiff_t>(i) * whole.width);
+}
+
+std::vector<f32> WordNetwork::read(const WordPicture& picture) const {
+  thread_local std::vector<i16> cells, patches, answers;
+  thread_local std::vector<i32> sums;
+  cells.resize(picture.cells.size());
+  for (size_t i = 0; i < cells.size(); ++i) cells[i] = static_cast<i16>(picture.cells[i] * UNIT + 0.5f);
+  i32 columns = picture.width;
+  std::vector<f32> last;
+  for (size_t k = 0; k < LAYERS; ++k) {
+    const WordLayer& layer = layers_[k];
+    const WholeWeights& whole = whole_[k];
+    take_patches(layer, cells.data(), columns, 0, patches);
+    columns = layer.columns_out(columns);
+    const size_t places = static_cast<size_t>(columns * layer.rows_out()), outputs = static_cast<size_t>(layer.outputs),
+                 seen = static_cast<size_t>(layer.seen());
+    answers.assign(places * outputs, 0);
+    if (layer.adds_up) std::ranges::copy(cells, answers.begin());
+    for (size_t place = 0; place < places; ++place) {
+      sums = whole.biases;
+      add_weighted_rows(std::span(patches).subspan(place * seen, seen), whole.weights.data(), whole.width, sums.data());
+      i16* const answer = &answers[place * outputs];
+      if (k + 1 < LAYERS)
+        bend(sums.data(), whole.scales.data(), answer, layer.outputs, answer);
+      else
+        for (size_t j = 0; j < outputs; ++j) last.push_back(static_cast<f32>(sums[j]) * whole.scales[j] / UNIT);
+    }
+    cells.swap(answers);
+  }
+  return last;
+}
+
+// --- The file: "zwnw", a hash of the rest, characters, then for each layer its scales and its weights in bytes ---
+
+namespace {
+
+static_assert(std::endian::native == std::endian::little);
+constexpr std::array<u8, 4> SIGNATURE{'z', 'w', 'n', 'w'};
+constexpr u32 MOST_CHARACTERS = 2000;
+
+u32 hash_of(std::span<const u8> bytes) {
+  u32 hash = 2166136261;
+  for (const u8 byte : bytes) hash = (hash ^ byte) * 16777619;
+  return hash;
+}
+
+template <class T>
+void put(std::vector<u8>& bytes, const T* values, size_t count) {
+  const auto* from = reinterpret_cast<const u8*>(values);
+  bytes.insert(bytes.end(), from, from + count * sizeof(T));
+}
+template <class T>
+void get(std::span<const u8>& bytes, T* values, size_t count) {
+  if (bytes.size() / sizeof(T) < count) throw TextError("word network: the file ends early");
+  std::memcpy(values, bytes.data(), count * sizeof(T));
+  bytes = bytes.subspan(count * sizeof(T));
+}
+
+size_t weights_of(const WordLayer& layer) {
+  return static_cast<size_t>(layer.seen() + 1) * static_cast<size_t>(layer.outputs);
+}
+
+}  // namespace
+
+std::vector<u8> WordNetwork::to_bytes() const {
+  std::vector<u8> rest;
+  const u32 count = static_cast<u32>(characters_.size());
+  put(rest, &count, 1);
+  put(rest, characters_.data(), characters_.size());
+  for (size_t k = 0; k < LAYERS; ++k) {
+    const size_t outputs = static_cast<size_t>(layers_[k].outputs);
+    const std::vector<f32>& values = weights_[k].values;
+    const size_t biases = values.size() - outputs;
+    std::vector<f32> scales(outputs, 1e-9f);
+    for (size_t i = 0; i < biases; ++i) scales[i % outputs] = std::max(scales[i % outputs], std::abs(values[i]) / 127);
+    std::vector<i8> bytes(biases);
+    for (size_t i = 0; i < biases; ++i) bytes[i] = static_cast<i8>(std::lround(values[i] / scales[i % outputs]));
+    put(rest, scales.data(), outputs);
+    put(rest, values.data() + biases, outputs);
+    put(rest, bytes.data(), biases);
+  }
+  std::vector<u8> file(SIGNATURE.begin(), SIGNATURE.end());
+  const u32 hash = hash_of(rest);
+  put(file, &hash, 1);
+  put(file, rest.data(), rest.size());
+  return file;
+}
+
+WordNetwork WordNetwork::from_bytes(std::span<const u8> bytes) {
+  std::array<u8, 4> signature{};
+  u32 hash = 0, count = 0;
+  get(bytes, signature.data(), signature.size());
+  get(bytes, &hash, 1);
+  if (signature != SIGNATURE) throw TextError("word network: another kind of file");
+  if (hash != hash_of(bytes)) throw TextError("word network: damaged file");
+  get(bytes, &count, 1);
+  if (count > MOST_CHARACTERS) throw TextError("word network: too many characters");
+  std::u16string characters(count, 0);
+  get(bytes, characters.data(), count);
+  WordNetwork network(std::move(characters), {});
+  const auto& layers = network.layers_;
+  auto& weights = network.weights_;
+  for (size_t k = 0; k < LAYERS; ++k) {
+    const size_t all = weights_of(layers[k]), outputs = static_cast<size_t>(layers[k].outputs);
+    std::vector<f32> scales(outputs), biases(outputs);
+    std::vector<i8> values(all - outputs);
+    get(bytes, scales.data(), outputs);
+    get(bytes, biases.data(), outputs);
+    get(bytes, values.data(), values.size());
+    if (!std::ranges::all_of(scales, [](f32 scale) { return scale > 0; }))
+      throw TextError("word network: scales that are none");
+    weights[k].values.resize(all);
+    for (size_t i = 0; i < values.size(); ++i) weights[k].values[i] = scales[i % outputs] * values[i];
+    std::ranges::copy(biases, weights[k].values.end() - static_cast<std::ptrdiff_t>(outputs));
+    if (!std::ranges::all_of(weights[k].values, [](f32 value) { return std::isfinite(value); }))
+      throw TextError("word network: weights that are no numbers");
+    network.add_whole_weights(layers[k], values, scales, biases);
+  }
+  if (!bytes.empty()) throw TextError("word network: bytes behind the end");
+  return network;
+}
+
+// --- What it sees ---
+
+WordView::WordView(const WordNetwork& network, const WordPicture& picture, std::span<const u8> wanted)
+    : network_(network) {
+  width_ = network.layers().back().outputs;
+  logs_ = network.read(picture);
+  steps_ = static_cast<i32>(logs_.size()) / width_;
+  for (i32 step = 0; step < steps_; ++step) {
+    const std::span row = std::span(logs_).subspan(static_cast<size_t>(step * width_), static_cast<size_t>(width_));
+    const std::span classes = row.first(static_cast<size_t>(network.classes()));
+    for (size_t kind = 0; kind < wanted.size(); ++kind)
+      if (!wanted[kind]) classes[kind] = NEVER;
+    const f32 largest = *std::ranges::max_element(classes);
+    f32 sum = 0;
+    for (const f32 value : classes) sum += steady_expf(value - largest);
+    const f32 all = largest + static_cast<f32>(steady_log(sum));
+    for (f32& value : classes) value -= all;
+  }
+}
+
+std::u16string WordView::likeliest() const {
+  std::u16string text;
+  i32 before = WordNetwork::NOTHING;
+  for (i32 step = 0; step < steps_; ++step) {
+    const f32* const row = &logs_[static_cast<size_t>(step * width_)];
+    const i32 best = static_cast<i32>(std::max_element(row, row + network_.classes()) - row);
+    if (best != before && best != WordNetwork::NOTHING)
+      text += best == WordNetwork::GAP
+                  ? u' '
+                  : network_.characters()[static_cast<size_t>(best - WordNetwork::FIRST_CHARACTER)];
+    before = best;
+  }
+  return text;
+}
+
+// Nothing may stand before, between and behind the characters, and must stand between equal ones.
+std::vector<i32> WordView::states_of(std::u16string_view text) const {
+  std::vector<i32> states{WordNetwork::NOTHING};
+  for (const char16_t c : text) {
+    const i32 kind = network_.class_of(c);
+    if (kind < 0) return {};
+    states.push_back(kind), states.push_back(WordNetwork::NOTHING);
+  }
+  return states;
+}
+
+namespace {
+
+// Whether the state before the last one may come right before this.
+bool may_skip(const std::vector<i32>& states, size_t s) {
+  return s > 1 && states[s] != WordNetwork::NOTHING && states[s] != states[s - 2];
+}
+
+}  // namespace
+
+f32 WordView::chance_of(std::u16string_view text) const {
+  const std::vector<i32> states = states_of(text);
+  const size_t count = states.size();
+  if (count < 2) return NEVER;
+  std::vector<f64> now(count), next(count);
+  const auto share = [&](i32 step, size_t s) { return steady_exp(std::max(LEAST, at(step, states[s]))); };
+  now[0] = share(0, 0), now[1] = share(0, 1);
+  f64 log_sum = 0;
+  for (i32 step = 1; step < steps_; ++step) {
+    f64 sum = 0;
+    for (size_t s = 0; s < count; ++s) {
+      const f64 from = now[s] + (s > 0 ? now[s - 1] : 0) + (may_skip(states, s) ? now[s - 2] : 0);
+      next[s] = from > 0 ? from * share(step, s) : 0;
+      sum += next[s];
+    }
+    if (!(sum > 1e-280)) return NEVER;
+    for (f64& value : next) value /= sum;
+    log_sum += steady_log(sum);
+    now.swap(next);
+  }
+  const f64 end = now[count - 1] + now[count - 2];
+  return end > 1e-280 ? static_cast<f32>(log_sum + steady_log(end)) : NEVER;
+}
+
+std::vector<f32> WordView::borders_of(std::u16string_view text) const {
+  const std::vector<i32> states = states_of(text);
+  const size_t count = states.size();
+  if (count < 2 || steps_ < static_cast<i32>(text.size())) return {};
+  // The best way to each state, and from which one before it came: 0 the same, 1 and 2 so many before.
+  std::vector<f32> best(count, -std::numeric_limits<f32>::infinity()), next(count);
+  std::vector<u8> from(static_cast<size_t>(steps_) * count);
+  best[0] = at(0, states[0]), best[1] = at(0, states[1]);
+  for (i32 step = 1; step < steps_; ++step) {
+    for (size_t s = 0; s < count; ++s) {
+      u8 back = 0;
+      if (s > 0 && best[s - 1] > best[s]) back = 1;
+      if (may_skip(states, s) && best[s - 2] > best[s - back]) back = 2;
+      next[s] = best[s - back] + at(step, states[s]);
+      from[static_cast<size_t>(step) * count + s] = back;
+    }
+    best.swap(next);
+  }
+  size_t state = best[count - 2] > best[count - 1] ? count - 2 : count - 1;
+  if (!std::isfinite(best[state])) return {};
+  std::vector<f32> sums(text.size()), steps(text.size());
+  for (i32 step = steps_ - 1; step >= 0; --step) {
+    if (state % 2) sums[state / 2] += static_cast<f32>(step) + 0.5f, ++steps[state / 2];
+    state -= from[static_cast<size_t>(step) * count + state];
+  }
+  std::vector<f32> borders{0};
+  for (size_t i = 0; i < text.size(); ++i) {
+    const f32 middle = sums[i] / steps[i] / static_cast<f32>(steps_);
+    if (i > 0) borders.back() = (borders.back() + middle) / 2;
+    borders.push_back(middle);
+  }
+  borders.back() = 1;
+  return borders;
+}
+
+}  // namespace zenk
