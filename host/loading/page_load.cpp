@@ -12,6 +12,7 @@
 #include "host/image/grey_smoothing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_bricks.h"
 #include "host/image/ink_labels.h"
 #include "host/image/line_lean.h"
 #include "host/loading/colour_image.h"
@@ -597,7 +598,7 @@ void set_upright(SCAN_JOB& job) {
 // A two-valued scan that was cut too thin, with a pixel more on each side of its strokes: the gaps in them close.
 std::unique_ptr<CImage> with_more_ink(PIX* bits) {
   auto ink = std::make_unique<CImage>();
-  if (!from_pix(PixPtr(pixDilateBrick(nullptr, bits, 3, 3)).get(), *ink)) throw std::bad_alloc();
+  if (!from_pix(grow_ink(bits, 3, 3).get(), *ink)) throw std::bad_alloc();
   return ink;
 }
 

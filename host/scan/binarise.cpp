@@ -14,6 +14,7 @@
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_bricks.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/page/page.h"
@@ -202,7 +203,7 @@ bool find_folds(const Cells& cells, i32 resolution, CImage& paper, CImage& folds
   for (i32 y = 0; y < paper.height; ++y) mark_shadows(shadow.row(y), paper.row(y), paper.width, marks.row(y));
   if (!cut_grey(marks, HALF, marks)) return false;
   leave_out_letters(cells, shadow, marks);
-  const PixPtr dark = to_pix(marks), joined(dark ? pixDilateBrick(nullptr, dark.get(), BREAK, BREAK) : nullptr);
+  const PixPtr dark = to_pix(marks), joined(dark ? grow_ink(dark.get(), BREAK, BREAK) : nullptr);
   const PixPtr lines(
       joined ? pixSelectBySize(joined.get(), least, least, 8, L_SELECT_IF_EITHER, L_SELECT_IF_GTE, nullptr) : nullptr);
   const PixPtr found(lines ? pixAnd(nullptr, lines.get(), dark.get()) : nullptr);

@@ -11,6 +11,7 @@
 #include "host/image/grey_smoothing.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_bricks.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 
@@ -25,12 +26,12 @@ std::optional<std::vector<tagRECT>> find_dark_boxes(const CImage& means, f32 whi
   const i32 line = cells_to_inch / 4 | 1, least_height = cells_to_inch / 8, least_width = cells_to_inch / 2;
   CImage dark;
   if (!cut_grey(means, static_cast<int>(LIGHTEST_GROUND * white), dark)) return std::nullopt;
-  const PixPtr bits = to_pix(dark), ground(bits ? pixErodeBrick(nullptr, bits.get(), STROKE, STROKE) : nullptr);
+  const PixPtr bits = to_pix(dark), ground(bits ? wear_ink(bits.get(), STROKE, STROKE) : nullptr);
   if (!ground) return std::nullopt;
   std::vector<tagRECT> found;
   l_int32 is_empty = 0;
   if (pixZero(ground.get(), &is_empty) == 0 && is_empty) return found;
-  const PixPtr joined(pixCloseSafeBrick(nullptr, ground.get(), line, line));
+  const PixPtr joined = close_ink(ground.get(), line, line);
   BOXA* boxes = joined ? pixConnCompBB(joined.get(), 4) : nullptr;
   if (!boxes) return std::nullopt;
   for (i32 i = 0; i < boxaGetCount(boxes); ++i) {

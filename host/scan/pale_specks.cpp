@@ -1,6 +1,7 @@
 // Full stops and the dots of letters are struck or printed as dark as letters are, and small ones darker still. Dirt of
 // their size hardly ever is.
 #include "host/scan/pale_specks.h"
+#include "host/image/ink_bricks.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -149,7 +150,7 @@ bool remove_pale_specks(const CImage& grey, i32 resolution, CImage& bw) {
   const std::vector<f32> palest = palest_letters(letters);
 
   // Pieces of broken letters lie so close together that they make one.
-  const PixPtr ink = to_pix(bw), wide(ink ? pixDilateBrick(nullptr, ink.get(), 2 * near + 1, 2 * near + 1) : nullptr);
+  const PixPtr ink = to_pix(bw), wide(ink ? grow_ink(ink.get(), 2 * near + 1, 2 * near + 1) : nullptr);
   CImage joined;
   if (!wide || !from_pix(wide.get(), joined)) return false;
   const INK_LABELS groups(joined);

@@ -7,6 +7,7 @@
 
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
+#include "host/image/ink_bricks.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/scan/cell_maps.h"
 
@@ -152,8 +153,8 @@ std::vector<tagRECT> covered_areas(const CImage& cells, i32 paper) {
   constexpr i32 STROKE = 3, GAP = 5;             // cells
   CImage covered;
   if (!cut_grey(cells, paper * (100 - DARKER) / 100, covered)) throw std::bad_alloc();
-  const PixPtr solid = checked(pixOpenBrick(nullptr, to_pix(covered).get(), STROKE, STROKE));
-  BOXA* boxes = pixConnComp(checked(pixCloseSafeBrick(nullptr, solid.get(), GAP, GAP)).get(), nullptr, 4);
+  const PixPtr solid = open_ink(to_pix(covered).get(), STROKE, STROKE);
+  BOXA* boxes = pixConnComp(close_ink(solid.get(), GAP, GAP).get(), nullptr, 4);
   if (!boxes) throw std::bad_alloc();
   std::vector<tagRECT> areas;
   for (i32 i = 0; i < boxaGetCount(boxes); ++i) {

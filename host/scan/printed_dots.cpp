@@ -1,6 +1,7 @@
 // Dots of print are all of one size, and the gaps in a stroke are narrower than a dot. So closing such gaps turns the
 // dots into pieces as large as letters. Dots of a halftone join to fields, and dust stays dust.
 #include "host/scan/printed_dots.h"
+#include "host/image/ink_bricks.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -62,9 +63,9 @@ PixPtr close_diagonal(PIX* pix, i32 gap, bool rises) {
 
 PixPtr join_dots(PIX* pix, i32 dot) {
   const i32 gap = std::max((3 * dot + 2) / 4, 1);  // a column without dots is wider
-  PixPtr joined(pixCloseSafeBrick(nullptr, pix, gap + 1, 1));
-  for (const PixPtr& closed : {PixPtr(pixCloseSafeBrick(nullptr, pix, 1, gap + 1)), close_diagonal(pix, gap, false),
-                               close_diagonal(pix, gap, true)}) {
+  PixPtr joined = close_ink(pix, gap + 1, 1);
+  for (const PixPtr& closed :
+       {close_ink(pix, 1, gap + 1), close_diagonal(pix, gap, false), close_diagonal(pix, gap, true)}) {
     if (!joined || !closed) throw std::bad_alloc();
     pixOr(joined.get(), joined.get(), closed.get());
   }

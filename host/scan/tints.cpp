@@ -13,6 +13,7 @@
 #include "host/base/bit_rows.h"
 #include "host/image/image_depth.h"
 #include "host/image/image_ops.h"
+#include "host/image/ink_bricks.h"
 #include "host/image/leptonica_bridge.h"
 #include "host/scan/print_on_dots.h"
 #include "host/scan/printed_dots.h"
@@ -198,7 +199,7 @@ PixPtr cells_inside(const DotCells& cells, PIX* map, i32 left, i32 top) {
   const PixPtr inside = checked(pixCreate(width, height, 1));
   for (const Cell& cell : found)
     if (cell.dots >= least) pixSetPixel(inside.get(), cell.x, cell.y, 1);
-  return checked(pixCloseSafeBrick(nullptr, inside.get(), LETTER, LETTER));
+  return close_ink(inside.get(), LETTER, LETTER);
 }
 
 // The cells without ink, as a map. Null for an image that is smaller than a few.
@@ -241,7 +242,7 @@ PixPtr with_letters(PIX* map) {
 std::vector<Area> areas_of(const DotCells& cells, PIX* map, PIX* bare) {
   constexpr i32 LEAST_CELLS = 100;
   constexpr i32 LEAST_SHARE = 5;  // one 5th of its box: thin areas may lie one in the other by the hundred
-  const PixPtr closed = checked(pixCloseSafeBrick(nullptr, map, LETTER, LETTER));
+  const PixPtr closed = close_ink(map, LETTER, LETTER);
   part_at_paper(closed.get(), bare);
   PIXA* maps = nullptr;
   BOXA* boxes = pixConnComp(closed.get(), &maps, 4);
