@@ -32,6 +32,19 @@ ZENK_WIDE void find_limits(const u8* paper, i32 width, f32 depth, u8* __restrict
   for (i32 x = 0; x < width; ++x) limits[x] = static_cast<u8>((1 - depth) * paper[x]);
 }
 
+// The limits of those pixels that are darker than all around them; of equal neighbours the first is. Others get 0.
+ZENK_WIDE void keep_darkest(const u8* above, const u8* row, const u8* below, const u8* limits, i32 width,
+                            u8* __restrict kept) {
+  const auto darker = [](u8 a, u8 b) { return a < b ? a : b; };
+  kept[0] = kept[width - 1] = 0;
+  for (i32 x = 1; x < width - 1; ++x) {
+    const u8 before = darker(darker(above[x - 1], above[x]), darker(above[x + 1], row[x - 1]));
+    const u8 behind = darker(darker(below[x - 1], below[x]), darker(below[x + 1], row[x + 1]));
+    const u8 is_darkest = static_cast<u8>(-((before > row[x]) & (behind >= row[x])));
+    kept[x] = limits[x] & is_darkest;
+  }
+}
+
 // Finds what is paler than ink, and stands alone.
 class DOT_SEARCH {
  public:
@@ -49,31 +62,23 @@ class DOT_SEARCH {
     const f32 depth = std::max(LEAST_DEPTH * cells_.print, TO_ROUGHNESS * cells_.roughness);
     const i32 columns = cells_.paper.width;
     std::vector<u8> limits(static_cast<std::size_t>(columns)), row_limits(room_for_cells(columns, cells_.size));
-    std::vector<u8> dark(static_cast<std::size_t>(bits_.stride));
+    std::vector<u8> kept(static_cast<std::size_t>(grey_.width)), dark(static_cast<std::size_t>(bits_.stride));
     for (i32 y = 1; y + 1 < grey_.height && dots_.size() <= MANY; ++y) {
       if (y == 1 || y % cells_.size == 0) {
         find_limits(cells_.paper.row(y / cells_.size), columns, depth, limits.data());
         spread_cells(limits.data(), columns, cells_.size, row_limits.data());
       }
-      std::ranges::fill(dark, u8{0});
-      write_ink(grey_.row(y), row_limits.data(), grey_.width, dark.data());
+      keep_darkest(grey_.row(y - 1), grey_.row(y), grey_.row(y + 1), row_limits.data(), grey_.width, kept.data());
+      write_ink(grey_.row(y), kept.data(), grey_.width, dark.data());
       const u8* const ink = bits_.row(y);
       for (i32 byte = 0; byte < bits_.stride; ++byte)
         for (i32 pale = dark[byte] & ~ink[byte], x = 8 * byte; pale & 0xff; pale <<= 1, ++x)
-          if (pale & 0x80 && is_darkest(x, y)) grow_from(x, y);
+          if (pale & 0x80) grow_from(x, y);
     }
     return dots_.size() > MANY ? std::vector<DOT>() : std::move(dots_);
   }
 
  private:
-  // Of equal neighbours the first is.
-  bool is_darkest(i32 x, i32 y) const {
-    if (x < 1 || x + 1 >= grey_.width) return false;
-    const u8 *const above = grey_.row(y - 1), *const row = grey_.row(y), *const below = grey_.row(y + 1);
-    return std::min({above[x - 1], above[x], above[x + 1], row[x - 1]}) > row[x] &&
-           std::min({row[x + 1], below[x - 1], below[x], below[x + 1]}) >= row[x];
-  }
-
   // The dot is what hangs together around its darkest pixel, and is at least half as dark.
   void grow_from(i32 x, i32 y) {
     const i32 limit = (cells_.paper.row(y / cells_.size)[x / cells_.size] + grey_.row(y)[x]) / 2;

@@ -1,13 +1,13 @@
 // Full stops and the dots of letters are struck or printed as dark as letters are, and small ones darker still. Dirt of
 // their size hardly ever is.
 #include "host/scan/pale_specks.h"
-#include "host/image/ink_bricks.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
-#include <functional>
 #include <vector>
 
+#include "host/image/ink_bricks.h"
 #include "host/image/ink_labels.h"
 #include "host/image/leptonica_bridge.h"
 
@@ -22,10 +22,22 @@ struct SHADE {
   f32 usual() const { return static_cast<f32>(sum) / static_cast<f32>(std::max(runs, 1)); }
 };
 
-std::vector<SHADE> shades_of(const INK_LABELS& pieces, const CImage& grey) {
+// For each number whether it is a piece with such a box.
+template <class TEST>
+std::vector<bool> select(const INK_LABELS& pieces, TEST test) {
+  std::vector<bool> selected(pieces.piece_limit());
+  for (u32 piece = 0; piece < pieces.piece_limit(); ++piece)
+    selected[piece] = pieces.is_piece(piece) && test(pieces.box(piece));
+  return selected;
+}
+
+// Of the pieces that are wanted.
+std::vector<SHADE> shades_of(const INK_LABELS& pieces, const CImage& grey, const std::vector<bool>& wanted) {
   std::vector<SHADE> shades(pieces.piece_limit());
   pieces.visit_runs([&](i32 y, i32 from, i32 to, u32 piece) {
-    const u8 darkest = *std::min_element(grey.row(y) + from, grey.row(y) + to);
+    if (!wanted[piece]) return;
+    u8 darkest = 255;
+    for (const u8* pixel = grey.row(y) + from; pixel < grey.row(y) + to; ++pixel) darkest = std::min(darkest, *pixel);
     SHADE& shade = shades[piece];
     ++shade.runs, shade.sum += darkest, shade.darkest = std::min(shade.darkest, darkest);
   });
@@ -70,18 +82,19 @@ class PLACES {
 std::vector<u8> find_papers(const PLACES& places, const CImage& grey) {
   constexpr i32 SAMPLING = 4;
   constexpr std::size_t PART_LIGHTER = 8;
-  std::vector<u8> papers(places.count()), greys;
+  std::vector<u8> papers(places.count());
   const i32 side = places.side();
   std::size_t square = 0;
   for (i32 top = 0; top <= grey.height; top += side)
     for (i32 left = 0; left <= grey.width; left += side, ++square) {
-      greys.clear();
+      std::array<std::size_t, 256> counts{};
+      std::size_t all = 0;
       for (i32 y = top; y < std::min(top + side, grey.height); y += SAMPLING)
-        for (i32 x = left; x < std::min(left + side, grey.width); x += SAMPLING) greys.push_back(grey.row(y)[x]);
-      if (greys.empty()) continue;
-      const auto at = greys.begin() + std::ssize(greys) / static_cast<std::ptrdiff_t>(PART_LIGHTER);
-      std::ranges::nth_element(greys, at, std::greater());
-      papers[square] = *at;
+        for (i32 x = left; x < std::min(left + side, grey.width); x += SAMPLING, ++all) ++counts[grey.row(y)[x]];
+      if (all == 0) continue;
+      std::size_t paper = 255;
+      for (std::size_t lighter = counts[paper]; lighter <= all / PART_LIGHTER;) lighter += counts[--paper];
+      papers[square] = static_cast<u8>(paper);
     }
   return papers;
 }
@@ -141,11 +154,12 @@ bool remove_pale_specks(const CImage& grey, i32 resolution, CImage& bw) {
   };
   {
     const INK_LABELS pieces(bw);
-    const std::vector<SHADE> shades = shades_of(pieces, grey);
+    const std::vector<bool> are_letters = select(pieces, [&](const tagRECT& box) {
+      return box.height() >= least_letter && std::max(box.height(), box.width()) <= largest_letter;
+    });
+    const std::vector<SHADE> shades = shades_of(pieces, grey, are_letters);
     for (u32 piece = 0; piece < pieces.piece_limit(); ++piece)
-      if (const tagRECT& box = pieces.box(piece); pieces.is_piece(piece) && box.height() >= least_letter &&
-                                                  std::max(box.height(), box.width()) <= largest_letter)
-        letters.add({box, depth(box, shades[piece].usual())});
+      if (are_letters[piece]) letters.add({pieces.box(piece), depth(pieces.box(piece), shades[piece].usual())});
   }
   const std::vector<f32> palest = palest_letters(letters);
 
@@ -154,17 +168,15 @@ bool remove_pale_specks(const CImage& grey, i32 resolution, CImage& bw) {
   CImage joined;
   if (!wide || !from_pix(wide.get(), joined)) return false;
   const INK_LABELS groups(joined);
-  const std::vector<SHADE> shades = shades_of(groups, grey);
-  const auto is_small = [&](u32 group) {
-    const tagRECT& box = groups.box(group);
-    return groups.is_piece(group) && std::max(box.width(), box.height()) <= largest_speck + 2 * near;
-  };
+  const std::vector<bool> are_small = select(
+      groups, [&](const tagRECT& box) { return std::max(box.width(), box.height()) <= largest_speck + 2 * near; });
+  const std::vector<SHADE> shades = shades_of(groups, grey, are_small);
   for (u32 group = 0; group < groups.piece_limit(); ++group)
-    if (is_small(group)) marks.add({groups.box(group), 0});
+    if (are_small[group]) marks.add({groups.box(group), 0});
   std::vector<bool> goes(groups.piece_limit());
   i32 count = 0, at_ends = 0;
   for (u32 group = 0; group < groups.piece_limit(); ++group) {
-    if (!is_small(group)) continue;
+    if (!are_small[group]) continue;
     const tagRECT& box = groups.box(group);
     if (depth(box, shades[group].darkest) >= PALE * palest[letters.square_of(box)]) continue;
     const tagRECT speck{box.left + near, box.top + near, box.right - near, box.bottom - near};
