@@ -40,7 +40,7 @@ std::vector<WORD_GROUP> wrong_groups(const DIFF_STR& words) {
 
 std::u16string joined_text(const DIFF_PAGE& page, const std::vector<const DIFF_ITEM*>& words) {
   std::u16string text;
-  for (const DIFF_ITEM* word : words) text += (text.empty() ? u"" : u" ") + text_of(page, *word);
+  for (const DIFF_ITEM* word : words) text.append(text.empty() ? u"" : u" ").append(text_of(page, *word));
   return text;
 }
 

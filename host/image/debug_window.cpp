@@ -471,7 +471,7 @@ std::string MANWIN::contents() const {
     json += ",[";
     for (const F4COORD& point : command.points) json += number_text(point.x) + "," + number_text(point.y) + ",";
     json.back() = ']';
-    json += "," + number_text(command.opacity) + ",";
+    json.append(",").append(number_text(command.opacity)).append(",");
     if (command.kind == COMMAND::IMAGE)
       json += number_text(command.size);
     else if (command.kind == COMMAND::TEXT)

@@ -145,7 +145,7 @@ std::string word_choice_print(const WORD_CHOICE& reading) {
     text += ']';
   }
   const bool deleted = reading.text.empty() && reading.rebuilt_length > 0;
-  text += deleted ? "   Info Deleted!!!" : ":" + utf8(reading.text);
+  deleted ? text.append("   Info Deleted!!!") : text.append(":").append(utf8(reading.text));
   if (!reading.display.empty()) text += '[' + utf8(reading.display) + ']';
   return text + '\n';
 }

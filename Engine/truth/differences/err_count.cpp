@@ -159,13 +159,13 @@ bool ERR_COUNT::check_match(DIFF_ITEM* gt_item, DIFF_ITEM& engine_item) {
 
 std::string ERR_COUNT::counts_text() const {
   std::string text;
-  for (const i32 value : counts_) text += "\t" + std::to_string(std::abs(value));
+  for (const i32 value : counts_) text.append("\t").append(std::to_string(std::abs(value)));
   return text;
 }
 
 std::string ERR_COUNT::names_text() const {
   std::string text;
-  for (const char* name : names_) text += "\t" + std::string(name);
+  for (const char* name : names_) text.append("\t").append(name);
   return text;
 }
 

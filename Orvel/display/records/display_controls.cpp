@@ -99,7 +99,7 @@ std::string change_display_controls(DISPLAY_CONTROLS& controls, std::string_view
     if (field != std::end(FIELDS))
       set_field(controls, *field, value);
     else
-      unknown += (unknown.empty() ? "" : ",") + std::string(item);
+      unknown.append(unknown.empty() ? "" : ",").append(item);
   }
   return unknown;
 }
@@ -108,7 +108,7 @@ std::string display_controls_list(const DISPLAY_CONTROLS& controls) {
   std::string list;
   for (const FIELD& field : FIELDS)
     if (const i32 value = field_value(controls, field); value != 0)
-      list += (list.empty() ? "" : ",") + std::string(field.name) + "=" + std::to_string(value);
+      list.append(list.empty() ? "" : ",").append(field.name).append("=").append(std::to_string(value));
   return list;
 }
 

@@ -35,6 +35,8 @@ void write_at(MANWIN& window, i32 x, i32 y, i32 colour, const std::string& text)
   window.text(text);
 }
 
+std::string numbered(const char* kind, int number) { return std::string(kind).append(std::to_string(number)); }
+
 void draw_rule(MANWIN& window, const RLINE& line, int index) {
   constexpr i32 BY_STYLE[] = {19, 7, 8, 3, 17}, OTHER_STYLE = 2, BELOW = 50;
   enum { UNDEFINED, RULE };
@@ -45,7 +47,7 @@ void draw_rule(MANWIN& window, const RLINE& line, int index) {
   window.draw(static_cast<f32>(line.x2), static_cast<f32>(line.y2));
   const bool is_level = line.flags & RLINE_HORIZONTAL;
   write_at(window, line.x1 + (is_level ? BELOW : 0), line.y1 + BELOW,
-           line.colour < NO_COLOUR ? mixed(line.colour) : pen, "L" + std::to_string(index));
+           line.colour < NO_COLOUR ? mixed(line.colour) : pen, numbered("L", index));
 }
 
 // --- The page as it will look ---
@@ -209,7 +211,7 @@ void display_zones(CPage& page, const CImage* image, u32 flags, const char* titl
     const CZone& zone = page.OCRZone(i);
     window->pen_color(zone_pen(zone.type));
     draw_zone_outline(zone, *window);
-    write_at(*window, zone.rect.left, zone.rect.top, zone_pen(zone.type), "Z" + std::to_string(i));
+    write_at(*window, zone.rect.left, zone.rect.top, zone_pen(zone.type), numbered("Z", i));
     if (zone.type == WT_TABLE) display_table_cells(zone, *window);
   }
   if (flags & WITH_LINES) {
@@ -218,7 +220,7 @@ void display_zones(CPage& page, const CImage* image, u32 flags, const char* titl
       const tagRECT& rect = page.Frame(i).rect;
       window->pen_color(3);
       window->rectangle(to_box(rect));
-      write_at(*window, rect.left, rect.top, 3, "F" + std::to_string(i));
+      write_at(*window, rect.left, rect.top, 3, numbered("F", i));
     }
   }
   window->update();

@@ -23,7 +23,7 @@ std::unique_ptr<READING_VIEW> READING_VIEW::create(const I2BOX& level) {
 
 std::string READING_VIEW::path() const {
   std::string path;
-  for (const i32 part : parts_) path += (path.empty() ? "" : ".") + std::to_string(part);
+  for (const i32 part : parts_) path.append(path.empty() ? "" : ".").append(std::to_string(part));
   return path;
 }
 
