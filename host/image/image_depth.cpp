@@ -5,7 +5,7 @@
 #include <array>
 #include <cstring>
 #ifdef __SSE2__
-#include <emmintrin.h>
+#include <immintrin.h>
 #endif
 
 #include "host/base/bit_rows.h"
@@ -32,19 +32,32 @@ bool make_colour(const CImage& in, CImage& out) {
 }
 
 #ifdef __SSE2__
-// 64 pixels as they stand in memory, ink where the grey value is below its limit.
-u64 ink_in_word(const u8* grey, const u8* limits) {
+// Each byte the other way round: its leftmost pixel is the highest bit.
+u64 turned_bytes(u64 word) {
+  word = (word >> 4 & 0x0f0f0f0f0f0f0f0f) | (word & 0x0f0f0f0f0f0f0f0f) << 4;
+  word = (word >> 2 & 0x3333333333333333) | (word & 0x3333333333333333) << 2;
+  return (word >> 1 & 0x5555555555555555) | (word & 0x5555555555555555) << 1;
+}
+
+// Whole words of 64 pixels as they stand in memory, ink where the grey value is below its limit.
+void write_words(const u8* grey, const u8* limits, i32 words, u8* to) {
   const auto load = [](const u8* from) { return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from)); };
-  u64 paper = 0;
-  for (i32 i = 0; i < 64; i += 16) {
-    const __m128i depth = _mm_subs_epu8(load(limits + i), load(grey + i));
-    paper |= static_cast<u64>(_mm_movemask_epi8(_mm_cmpeq_epi8(depth, _mm_setzero_si128()))) << i;
+  for (; words > 0; --words, grey += 64, limits += 64, to += 8) {
+    u64 paper = 0;
+    for (i32 i = 0; i < 64; i += 16) {
+      const __m128i depth = _mm_subs_epu8(load(limits + i), load(grey + i));
+      paper |= static_cast<u64>(_mm_movemask_epi8(_mm_cmpeq_epi8(depth, _mm_setzero_si128()))) << i;
+    }
+    const u64 ink = turned_bytes(~paper);
+    std::memcpy(to, &ink, 8);
   }
-  // Each byte the other way round: its leftmost pixel is the highest bit.
-  u64 ink = ~paper;
-  ink = (ink >> 4 & 0x0f0f0f0f0f0f0f0f) | (ink & 0x0f0f0f0f0f0f0f0f) << 4;
-  ink = (ink >> 2 & 0x3333333333333333) | (ink & 0x3333333333333333) << 2;
-  return (ink >> 1 & 0x5555555555555555) | (ink & 0x5555555555555555) << 1;
+}
+
+__attribute__((target("avx512bw"))) void write_words_512(const u8* grey, const u8* limits, i32 words, u8* to) {
+  for (; words > 0; --words, grey += 64, limits += 64, to += 8) {
+    const u64 ink = turned_bytes(_mm512_cmplt_epu8_mask(_mm512_loadu_si512(grey), _mm512_loadu_si512(limits)));
+    std::memcpy(to, &ink, 8);
+  }
 }
 #endif
 
@@ -139,10 +152,10 @@ const CImage* grey_pixels(const CImage& in, CImage& made) {
 void write_ink(const u8* grey, const u8* limits, i32 count, u8* to) {
   i32 x = 0;
 #ifdef __SSE2__
-  for (; x + 64 <= count; x += 64, to += 8) {
-    const u64 word = ink_in_word(grey + x, limits + x);
-    std::memcpy(to, &word, 8);
-  }
+  static const auto quickest = __builtin_cpu_supports("avx512bw") ? write_words_512 : write_words;
+  const i32 words = count / 64;
+  quickest(grey, limits, words, to);
+  x = 64 * words, to += 8 * words;
 #endif
   for (; x < count; x += 8) {
     u32 byte = 0;

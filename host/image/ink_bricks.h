@@ -1,6 +1,6 @@
 // Grows and wears the ink of 1-bit images by a rectangle, whose middle pixel is at half its width and height, rounded
-// down. Outside of an image there is paper. These take a 20th of the time that Leptonica's own ones take, since they
-// double the rectangle until it is large enough, and results are the same.
+// down. Outside of an image there is paper. Results are those of Leptonica, which adds up a copy of the image for each
+// row and column of the rectangle; these double it until it is large enough, in a third of the time or less.
 #pragma once
 
 #include "host/image/leptonica_bridge.h"

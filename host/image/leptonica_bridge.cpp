@@ -5,6 +5,7 @@
 
 #include "host/base/bit_rows.h"
 #include "host/base/strings.h"
+#include "host/base/wide_code.h"
 
 namespace zenk {
 namespace {
@@ -15,22 +16,27 @@ namespace {
   return setMsgSeverity(L_SEVERITY_NONE);
 }();
 
+// Each four bytes the other way round.
+ZENK_WIDE void turn_words(const u8* __restrict from, i32 words, u8* __restrict to) {
+  for (i32 i = 0; i < words; ++i) {
+    u32 word;
+    std::memcpy(&word, from + 4 * i, 4);
+    word = __builtin_bswap32(word);
+    std::memcpy(to + 4 * i, &word, 4);
+  }
+}
+
 // Leptonica keeps the leftmost pixel in the highest bits of 32-bit words in host order; our rows are bytes.
 void bytes_to_words(const u8* from, i32 bytes, l_uint32* to) {
-  for (; bytes >= 4; bytes -= 4, from += 4) {
-    u32 word;
-    std::memcpy(&word, from, 4);
-    *to++ = __builtin_bswap32(word);
-  }
-  for (i32 i = 0; i < bytes; ++i) SET_DATA_BYTE(to, i, from[i]);
+  const i32 words = bytes / 4;
+  turn_words(from, words, reinterpret_cast<u8*>(to));
+  for (i32 i = 4 * words; i < bytes; ++i) SET_DATA_BYTE(to, i, from[i]);
 }
 
 void words_to_bytes(const l_uint32* from, i32 bytes, u8* to) {
-  for (; bytes >= 4; bytes -= 4, to += 4) {
-    const u32 word = __builtin_bswap32(*from++);
-    std::memcpy(to, &word, 4);
-  }
-  for (i32 i = 0; i < bytes; ++i) to[i] = static_cast<u8>(GET_DATA_BYTE(from, i));
+  const i32 words = bytes / 4;
+  turn_words(reinterpret_cast<const u8*>(from), words, to);
+  for (i32 i = 4 * words; i < bytes; ++i) to[i] = static_cast<u8>(GET_DATA_BYTE(from, i));
 }
 
 bool add_colour_map(PIX* pix, const u8* palette) {

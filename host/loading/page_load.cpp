@@ -236,8 +236,14 @@ void scale_by(Work& work, f64 x_factor, f64 y_factor) {
 struct Tones {
   l_float32 darkest = WHITE_GREY, median = WHITE_GREY, lightest = WHITE_GREY;
 
-  explicit Tones(PIX* grey) {
-    NUMA* histogram = pixGetGrayHistogram(grey, SAMPLING);
+  explicit Tones(const CImage& grey) {
+    const i32 width = (grey.width + SAMPLING - 1) / SAMPLING, height = (grey.height + SAMPLING - 1) / SAMPLING;
+    const PixPtr samples = checked(pixCreateNoInit(width, height, 8));
+    for (i32 y = 0; y < height; ++y) {
+      l_uint32* const row = pixGetData(samples.get()) + static_cast<std::ptrdiff_t>(y) * pixGetWpl(samples.get());
+      for (i32 x = 0; x < width; ++x) SET_DATA_BYTE(row, x, grey.row(SAMPLING * y)[SAMPLING * x]);
+    }
+    NUMA* histogram = pixGetGrayHistogram(samples.get(), 1);
     if (!histogram) return;
     numaHistogramGetValFromRank(histogram, 0.01f, &darkest);
     numaHistogramGetValFromRank(histogram, 0.5f, &median);
@@ -261,7 +267,7 @@ bool has_noise(const CImage& grey) {
 CImage without_noise(const CImage& grey) {
   // Greys between paper and ink; on paler pages letters would be evened out as well.
   constexpr f32 NOISE_GREY = 30, FULL_CONTRAST = 150;
-  const Tones tones(to_pix(grey).get());
+  const Tones tones(grey);
   const f32 contrast = std::clamp((tones.median - tones.darkest) / FULL_CONTRAST, 0.1f, 1.0f);
   CImage smooth;
   if (!smooth_grey(grey, contrast * NOISE_GREY, smooth)) throw std::bad_alloc();
@@ -359,11 +365,9 @@ const CImage& ink_image(Work& work) {
 }
 
 // The ink of a grey image.
-PixPtr binarised(PIX* grey, f64 dpi) {
-  CImage image, bw;
-  if (!from_pix(grey, image)) throw std::bad_alloc();
-  image.x_res = image.y_res = static_cast<i32>(dpi + 0.5);
-  if (ImgConvert2BW_1(image, 0, NEUTRAL_BRIGHTNESS, 0, 0, bw)) throw std::bad_alloc();
+PixPtr binarised(const CImage& grey) {
+  CImage bw;
+  if (ImgConvert2BW_1(grey, 0, NEUTRAL_BRIGHTNESS, 0, 0, bw)) throw std::bad_alloc();
   return to_pix(bw);
 }
 
@@ -400,18 +404,19 @@ std::pair<PixPtr, PixPtr> ink_of_both_signs(Work& work) {
     return with_negative(ink > 0.5f ? PixPtr(pixClone(work.pix())) : nullptr);
   }
   if (!is_mostly_darker(work.image(), LIGHT_PAGE_GREY)) return {};
-  const PixPtr grey(pixClone(work.pix()));
-  if (!grey) return {};
-  const Tones tones(grey.get());
-  l_int32 threshold = 0;
-  if (tones.median < DARK_PAGE_GREY)
-    return with_negative(pixSplitDistributionFgBg(grey.get(), 0.1f, SAMPLING, &threshold, nullptr, nullptr, 0)
+  const Tones tones(work.image());
+  if (tones.median < DARK_PAGE_GREY) {
+    const PixPtr grey = to_pix(work.image());
+    l_int32 threshold = 0;
+    return with_negative(!grey || pixSplitDistributionFgBg(grey.get(), 0.1f, SAMPLING, &threshold, nullptr, nullptr, 0)
                              ? nullptr
                              : PixPtr(pixThresholdToBinary(grey.get(), threshold)));
+  }
   // Grey paper has ink that differs more from it than anything lighter.
   if (tones.median > LIGHT_PAGE_GREY || tones.lightest - tones.median <= tones.median - tones.darkest) return {};
-  const PixPtr negative(pixInvert(nullptr, grey.get()));
-  return {binarised(grey.get(), work.x_dpi), negative ? binarised(negative.get(), work.x_dpi) : nullptr};
+  CImage negative = work.image();
+  negative.InvertRect(nullptr);
+  return {binarised(work.image()), binarised(negative)};
 }
 
 // Light letters on a dark page. Darkness alone proves nothing: a small sheet on a black scanner lid is dark as well,
