@@ -137,9 +137,17 @@ std::span<const LETTER> WHOLE_WORDS::letters_at(const PLACE& place) const {
   return std::span(page_.GetLetters().letters()).subspan(place.first, place.end - place.first);
 }
 
+// The small raised figures that lead to notes, and begin them, look unlike all that the network has learned.
+bool WHOLE_WORDS::is_raised(const PLACE& word) const {
+  constexpr i32 PART = 4;  // of a capital's height, above the line
+  return std::ranges::all_of(letters_at(word), [](const LETTER& letter) {
+    return PART * (letter.baseline - letter.top - letter.height) >= letter.size;
+  });
+}
+
 bool WHOLE_WORDS::is_doubtful(const PLACE& word) const {
   constexpr f32 DOUBTFUL = 0.93f;
-  return chance_of(letters_at(word)) < DOUBTFUL;
+  return chance_of(letters_at(word)) < DOUBTFUL && !is_raised(word);
 }
 
 f32 WHOLE_WORDS::odds_of(const PLACE& word) const {
@@ -154,7 +162,9 @@ std::optional<WHOLE_WORDS::PLACE> WHOLE_WORDS::torn(std::size_t first_word) cons
   const PLACE &word = words_[first_word], &next = words_[first_word + 1];
   const auto is_unknown = [&](const PLACE& place) { return (letters_at(place).front().confidence & UNKNOWN) != 0; };
   const bool stand_close = word.behind < WIDEST * letters_at(word).front().size;
-  if (!stand_close || !(is_unknown(word) || is_unknown(next)) || !(is_doubtful(word) || is_doubtful(next))) return {};
+  if (!stand_close || is_raised(word) || !(is_unknown(word) || is_unknown(next)) ||
+      !(is_doubtful(word) || is_doubtful(next)))
+    return {};
   return PLACE{word.first, next.end, word.before, next.behind};
 }
 

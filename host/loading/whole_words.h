@@ -61,6 +61,7 @@ class WHOLE_WORDS {
 
  private:
   WordPicture picture_of(const PLACE& place) const;
+  bool is_raised(const PLACE& word) const;
   TEXT::WORD word_of(std::u16string_view text);
   std::span<const LETTER> letters_at(const PLACE& place) const;
 

@@ -103,6 +103,19 @@ TEST(WholeWords, StayWhereNothingSpeaksAgainstThem) {
   }
 }
 
+TEST(WholeWords, LeaveOutTheRaisedNumbersOfNotes) {
+  for (const bool is_raised : {false, true}) {
+    PRINTED scan("7 Cf. the text.");
+    scan.doubt(0), scan.doubt(scan.place_of('f'));
+    std::vector<LETTER>& letters = scan.letters();
+    letters[0].left = static_cast<u16>(letters[2].left - letters[0].width - 2);
+    if (is_raised) letters[0].height /= 2;
+    const WHOLE_WORDS whole(scan.drawing.bw, scan.page);
+    EXPECT_EQ(whole.is_doubtful(whole.words()[0]), !is_raised);
+    EXPECT_EQ(whole.torn(0).has_value(), !is_raised);
+  }
+}
+
 TEST(WordNetwork, RefusesDamagedFiles) {
   const std::optional<std::string> file = read_text_file(zTorGetDataPathU8() + "wholes.bin");
   ASSERT_TRUE(file);
