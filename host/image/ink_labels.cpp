@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "host/base/bit_rows.h"
+#include "host/base/wide_code.h"
 
 namespace zenk {
 namespace {
@@ -50,7 +51,8 @@ u32 INK_LABELS::join(u32 a, u32 b) {
 
 // Numbers the runs of a row; answers where they end in `runs`, which has room for them. A run takes the number of the
 // piece that it touches in the row above; one that touches none begins a piece.
-INK_LABELS::RUN* INK_LABELS::label_row(i32 y, const u64* row, const u64* seeds, std::span<const RUN> above, RUN* runs) {
+ZENK_WIDE INK_LABELS::RUN* INK_LABELS::label_row(i32 y, const u64* row, const u64* seeds, std::span<const RUN> above,
+                                                 RUN* runs) {
   const RUN *near = above.data(), *const above_end = near + above.size();  // those before it end too far left
   for_each_run(row, words_for(ink_.width), [&](i32 from, i32 to) {
     while (near != above_end && near->to < from) ++near;

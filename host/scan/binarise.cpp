@@ -353,20 +353,24 @@ struct CUT_SCAN {
 // The steps over the ink, which mend from the greys what limits cannot tell.
 constexpr struct {
   const char* name;  // of the picture behind it
-  bool (*run)(const CUT_SCAN& scan, CImage& ink);
+  bool (*run)(const CUT_SCAN& scan, MENDED_INK& ink);
 } MENDING[] = {
     {"09-ink-d-soft-print",  // greys, limits -> small letters whose edges are soft, cut again
-     [](const CUT_SCAN& scan, CImage& ink) {
+     [](const CUT_SCAN& scan, MENDED_INK& ink) {
        return sharpen_soft_print(scan.grey, scan.cells, scan.limits, scan.resolution, ink);
      }},
     {"09-ink-e-hairlines",  // greys -> thin strokes of letters that are in pieces, and thin dashes
-     [](const CUT_SCAN& scan, CImage& ink) {
+     [](const CUT_SCAN& scan, MENDED_INK& ink) {
        return restore_hairlines(scan.grey, scan.cells, scan.resolution, scan.all_hairlines, ink);
      }},
     {"09-ink-f-pale-dots",  // greys -> full stops and colons that are paler than the letters
-     [](const CUT_SCAN& scan, CImage& ink) { return restore_pale_dots(scan.grey, scan.cells, scan.resolution, ink); }},
+     [](const CUT_SCAN& scan, MENDED_INK& ink) {
+       return restore_pale_dots(scan.grey, scan.cells, scan.resolution, ink);
+     }},
     {"09-ink-g-stains",  // greys -> the letters alone in smeared ink
-     [](const CUT_SCAN& scan, CImage& ink) { return remove_stains(scan.grey, scan.cells, scan.resolution, ink); }},
+     [](const CUT_SCAN& scan, MENDED_INK& ink) {
+       return remove_stains(scan.grey, scan.cells, scan.resolution, ink.change());
+     }},
 };
 
 bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
@@ -395,11 +399,12 @@ bool binarise(const CImage& grey, f32 darker, bool all_hairlines, CImage& out) {
   show_scan("09-ink-b-limits", limits);
   show_scan("09-ink-c-cut", result);
   const CUT_SCAN cut{grey, view, limits, resolution, all_hairlines};
+  MENDED_INK mended(std::move(result));
   for (const auto& [name, run] : MENDING) {
-    if (!run(cut, result)) return false;
-    show_scan(name, result);
+    if (!run(cut, mended)) return false;
+    show_scan(name, mended.bits());
   }
-  out = std::move(result);
+  out = std::move(mended.change());
   return true;
 }
 

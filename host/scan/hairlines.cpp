@@ -208,29 +208,30 @@ bool find_thin_marks(const CImage& thin, const CImage& bits, i32 resolution, std
   return true;
 }
 
-bool mend_broken_letters(const INK_LABELS& whole, i32 resolution, CImage& bits) {
-  LETTER_COUNT letters(bits, resolution);
-  letters.count(INK_LABELS::boxes_of(bits), whole.boxes());
+bool mend_broken_letters(const INK_LABELS& whole, i32 resolution, MENDED_INK& ink) {
+  LETTER_COUNT letters(ink.bits(), resolution);
+  letters.count(ink.pieces(), whole.boxes());
   std::vector<tagRECT> broken;
   letters.for_each_broken([&broken](const tagRECT& area) { broken.push_back(area); });
   CImage mended;
   if (broken.empty()) return true;
   if (!whole.draw(mended)) return false;
   for (const tagRECT& area : broken)
-    bits.CopyRect(mended, &area, {static_cast<i16>(area.left), static_cast<i16>(area.top)});
+    ink.change().CopyRect(mended, &area, {static_cast<i16>(area.left), static_cast<i16>(area.top)});
   return true;
 }
 
 }  // namespace
 
-bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, CImage& bits) {
+bool restore_hairlines(const CImage& grey, const GREY_CELLS& cells, i32 resolution, bool everywhere, MENDED_INK& ink) {
   CImage thin;
-  if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, bits)) return false;
-  const INK_LABELS whole(thin, &bits);  // what hangs together with no ink is dirt, but for dashes and slashes
+  if (!find_ridges(grey, cells, resolution, thin) || OrImgs(thin, ink.bits())) return false;
+  const INK_LABELS whole(thin, &ink.bits());  // what hangs together with no ink is dirt, but for dashes and slashes
   std::vector<tagRECT> marks;
-  if (!find_thin_marks(thin, bits, resolution, marks)) return false;
-  if (!(everywhere ? whole.draw(bits) : mend_broken_letters(whole, resolution, bits))) return false;
-  for (const tagRECT& box : marks) bits.CopyRect(thin, &box, {static_cast<i16>(box.left), static_cast<i16>(box.top)});
+  if (!find_thin_marks(thin, ink.bits(), resolution, marks)) return false;
+  if (!(everywhere ? whole.draw(ink.change()) : mend_broken_letters(whole, resolution, ink))) return false;
+  for (const tagRECT& box : marks)
+    ink.change().CopyRect(thin, &box, {static_cast<i16>(box.left), static_cast<i16>(box.top)});
   return true;
 }
 

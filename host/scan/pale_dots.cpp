@@ -7,7 +7,6 @@
 
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
-#include "host/image/ink_labels.h"
 #include "host/scan/cell_maps.h"
 
 namespace zenk {
@@ -118,10 +117,11 @@ class DOT_SEARCH {
 
 class LINE_POINTS {
  public:
-  LINE_POINTS(const CImage& bits, const std::vector<DOT>& pale, i32 resolution) : tallest_(resolution / 4) {
+  LINE_POINTS(const std::vector<tagRECT>& pieces, const std::vector<DOT>& pale, i32 resolution)
+      : tallest_(resolution / 4) {
     const LARGEST largest(resolution);
     for (const DOT& dot : pale) dots_.push_back(dot.box);
-    for (const tagRECT& box : INK_LABELS::boxes_of(bits))
+    for (const tagRECT& box : pieces)
       if (largest.holds(box))
         dots_.push_back(box);
       else if (box.height() > resolution / 25 && box.height() <= tallest_ && box.width() <= 2 * tallest_)
@@ -178,17 +178,17 @@ void draw(const DOT& dot, i32 resolution, CImage& bits) {
 
 }  // namespace
 
-bool restore_pale_dots(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bits) {
+bool restore_pale_dots(const CImage& grey, const GREY_CELLS& cells, i32 resolution, MENDED_INK& ink) {
   constexpr f32 PALE_PRINT = 0.65f;  // whose letters are as pale as dirt
   constexpr std::ptrdiff_t CHANCE = 10;
   if (cells.print < PALE_PRINT) return true;
-  std::vector<DOT> dots = DOT_SEARCH(grey, cells, bits, resolution).run();
+  std::vector<DOT> dots = DOT_SEARCH(grey, cells, ink.bits(), resolution).run();
   if (dots.empty()) return true;
-  const LINE_POINTS points(bits, dots, resolution);
+  const LINE_POINTS points(ink.pieces(), dots, resolution);
   const std::ptrdiff_t all = std::ssize(dots);
   std::erase_if(dots, [&points](const DOT& dot) { return !points.has(dot.box); });
   if (CHANCE * std::ssize(dots) < all) return true;  // of so many specks, one lies where a point may be
-  for (const DOT& dot : dots) draw(dot, resolution, bits);
+  for (const DOT& dot : dots) draw(dot, resolution, ink.change());
   return true;
 }
 

@@ -3,11 +3,12 @@
 #pragma once
 
 #include "host/scan/grey_cells.h"
+#include "host/scan/mended_ink.h"
 
 namespace zenk {
 
-// `bits` is the ink of `grey`. It gets the dots that stand where a line has its points: at the foot of a letter, or one
+// The ink of `grey` gets the dots that stand where a line has its points: at the foot of a letter, or one
 // above the other. False without memory.
-bool restore_pale_dots(const CImage& grey, const GREY_CELLS& cells, i32 resolution, CImage& bits);
+bool restore_pale_dots(const CImage& grey, const GREY_CELLS& cells, i32 resolution, MENDED_INK& ink);
 
 }  // namespace zenk

@@ -6,7 +6,6 @@
 
 #include "host/base/wide_code.h"
 #include "host/image/image_depth.h"
-#include "host/image/ink_labels.h"
 #include "host/scan/cell_maps.h"
 
 namespace zenk {
@@ -107,9 +106,9 @@ struct INK_CENSUS {
   i32 specks = 0;
   std::vector<i32> letters;  // their heights
 
-  INK_CENSUS(const CImage& bits, i32 resolution) {
+  INK_CENSUS(MENDED_INK& ink, i32 resolution) {
     constexpr i32 SPECK = 75, LOWEST = 40, TALLEST = 4;  // parts of an inch
-    for (const tagRECT& box : INK_LABELS::boxes_of(bits)) {
+    for (const tagRECT& box : ink.pieces()) {
       const i32 height = box.height();
       specks += SPECK * std::max(box.width(), height) < resolution;
       if (LOWEST * height >= resolution && TALLEST * height <= resolution) letters.push_back(height);
@@ -130,19 +129,20 @@ bool is_small_print(std::vector<i32>& letters) {
 }  // namespace
 
 bool sharpen_soft_print(const CImage& grey, const GREY_CELLS& cells, const CImage& limits, i32 resolution,
-                        CImage& bits) {
+                        MENDED_INK& ink) {
   constexpr std::ptrdiff_t FEW = 100;  // one more speck to so many letters
   constexpr f32 ROUGH = 0.04f;         // paper whose grain would be sharpened, too
   constexpr f64 SOFT = 0.32, VERY_SOFT = 0.45;
   const f64 soft = cells.roughness > ROUGH ? 0 : softness(grey, cells);
   if (soft <= SOFT) return true;
-  INK_CENSUS before(bits, resolution);
+  INK_CENSUS before(ink, resolution);
   if (!is_small_print(before.letters)) return true;
   CImage sharp;
   if (!(soft > VERY_SOFT ? cut_sharpened<7> : cut_sharpened<5>)(grey, cells, limits, sharp)) return false;
   // The grain of paper and of worn ribbons grows with the edges, and falls to specks. Clean print loses some.
-  const INK_CENSUS after(sharp, resolution);
-  if (FEW * (after.specks - before.specks) <= std::ssize(after.letters)) bits = std::move(sharp);
+  MENDED_INK sharpened(std::move(sharp));
+  const INK_CENSUS after(sharpened, resolution);
+  if (FEW * (after.specks - before.specks) <= std::ssize(after.letters)) ink = std::move(sharpened);
   return true;
 }
 
