@@ -12,7 +12,8 @@ namespace zenk {
 
 // All in pixels of the page's ink.
 struct DOUBTFUL_WORDS {
-  std::vector<tagRECT> places;         // of these words and of those beside them, with some room around
+  // Of these words and of those beside them, with some room around; none when they are too few to be worth it.
+  std::vector<tagRECT> places;
   std::vector<tagRECT> clear_letters;  // of all other words
 };
 // A word is clear, too, when one of the other readings says the same, or when its first letter is among `settled`, in
