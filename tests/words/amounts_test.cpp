@@ -62,6 +62,15 @@ TEST(Amounts, HaveADecimalPointInEnglish) {
   EXPECT_EQ(settled(amounts, LANG_GERMAN), "12.50 3,75 1,200 ");
 }
 
+TEST(Amounts, AreInRinggitWhereOthersAre) {
+  const std::vector<NUMBER> amounts = {
+      {u"RH12.50", 500}, {u"RH", 400}, {u"3.75", 500}, {u"Tax(RH)", 500}, {u"RH", 500}};
+  EXPECT_EQ(settled(amounts), "RH12.50 RH 3.75 Tax(RH) RH ");
+  std::vector<NUMBER> with_known = amounts;
+  with_known.push_back({u"RM9.20", 500});
+  EXPECT_EQ(settled(with_known), "RM12.50 RM 3.75 Tax(RM) RH RM9.20 ");
+}
+
 TEST(Amounts, HaveNoFigureAtTheFootOfOthers) {
   EXPECT_EQ(settled({{u"541758", 500, false, 3}, {u"541758", 500}, {u"1702", 500, false, 0}}), "541.58 541758 1702 ");
   EXPECT_EQ(settled({{u"415", 500, false, 2}, {u"415", 500}}), "41. 415 ");

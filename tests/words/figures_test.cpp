@@ -54,6 +54,10 @@ TEST(Figures, HaveNoLettersThatLookLikeDigits) {
   EXPECT_EQ(settled({{u"note;6°", 20}, {u"6°", 8}}), "note;60 6° ");
 }
 
+TEST(Figures, HaveNoZeroInTheirName) {
+  EXPECT_EQ(settled({{u"N0.12"}, {u"N0."}, {u"34"}, {u"N0:"}, {u"N0,"}, {u"N0."}, {u"He"}}),
+            "NO.12 NO. 34 NO: N0, N0. He ");
+}
 TEST(Figures, HaveSlashesInDates) {
   EXPECT_EQ(settled({{u"23104/2017"}, {u"15/10I18"}, {u"99104/2017"}, {u"23104"}}),
             "23/04/2017 15/10/18 99104/2017 23104 ");

@@ -69,6 +69,33 @@ void read_marks_at_foot(WORD_CHOICE& reading) {
   }
 }
 
+// Whether all from there on is a sum with two decimals, as "-1,200.50".
+bool is_sum(std::u16string_view text) {
+  const std::size_t end = text.find_last_not_of(u"0123456789.,-");
+  return end == text.npos && text.size() >= 4 && is_one_of(text[text.size() - 3], u".,") &&
+         ChrUIsDigit(text[text.size() - 1]) && ChrUIsDigit(text[text.size() - 2]) && ChrUIsDigit(text[text.size() - 4]);
+}
+
+// "RH12.50", "RH 12.50" and "Tax(RH)" where others have "RM": printers of few dots give an M the middle of an H.
+void read_ringgit(std::span<POLY_REGN* const> regions) {
+  std::vector<WORD_CHOICE*> like_ringgit;
+  bool has_ringgit = false;
+  for_chosen_words(regions, [&](const CHOSEN_WORD& word) {
+    const std::u16string codes = codes_of(word.reading);
+    const std::size_t at = codes.ends_with(u')') && codes.size() >= 4 ? codes.size() - 3 : 0;
+    if (codes.size() < 2 || codes[at] != 'R' || !is_one_of(codes[at + 1], u"HM") || (at > 0 && codes[at - 1] != '('))
+      return;
+    const std::vector<REGION_WORD>& words = word.region.chosen_words;
+    const WORD_CHOICE* const next = word.at + 1 < words.size() ? words[word.at + 1].reading : nullptr;
+    const bool is_price = at > 0 || is_sum(std::u16string_view(codes).substr(2)) ||
+                          (codes.size() == 2 && next && is_sum(codes_of(*next)));
+    if (is_price && codes[at + 1] == 'H') like_ringgit.push_back(&word.reading);
+    has_ringgit |= is_price && codes[at + 1] == 'M';
+  });
+  if (!has_ringgit) return;
+  for (WORD_CHOICE* reading : like_ringgit) read_letter_as(*reading, codes_of(*reading).rfind(u'H'), 'M');
+}
+
 // One page parts all decimals alike. A mark that is read otherwise, but looks like the others, is one of them.
 void settle_marks(std::span<const DECIMAL_MARK> marks) {
   constexpr f32 ALIKE = 1.4f;
@@ -205,6 +232,7 @@ std::size_t end_of_currency(std::u16string_view text) {
 
 void settle_amounts(std::span<POLY_REGN* const> regions) {
   for_chosen_words(regions, [](const CHOSEN_WORD& word) { read_marks_at_foot(word.reading); });
+  read_ringgit(regions);
   const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
   settle_marks(marks);
   const TORN_AMOUNTS torn(marks);

@@ -141,6 +141,19 @@ void read_digits_in_brackets(WORD_CHOICE& reading) {
   }
 }
 
+// "N0.12", "N0. 12" and "N0:" stand before numbers. A stage of cancer is "N0", too.
+void read_number_word(const POLY_REGN& region, std::size_t word) {
+  WORD_CHOICE& reading = *region.chosen_words[word].reading;
+  const std::u16string codes = codes_of(reading);
+  if (!codes.starts_with(u"N0") || codes.size() < 3 || !is_one_of(codes[2], u".:")) return;
+  const WORD_CHOICE* const next =
+      word + 1 < region.chosen_words.size() ? region.chosen_words[word + 1].reading : nullptr;
+  const bool has_number = codes.size() > 3 || (next && !next->text.empty() && ChrUIsDigit(next->text[0]));
+  if (!has_number && codes[2] != ':') return;
+  const i32 height = reading.entries[0].letter->box.height();
+  read_letter_as(reading, 1, 10 * reading.entries[1].letter->box.height() < 9 * height ? 'o' : 'O');
+}
+
 // "sshd(l)" names a page of a manual.
 void read_manual_section(WORD_CHOICE& reading) {
   constexpr std::size_t LEAST_NAME = 3;
@@ -403,6 +416,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_between_numbers(word.region, word.at);
     read_numbers_in_brackets(word.reading);
     read_digits_in_brackets(word.reading);
+    read_number_word(word.region, word.at);
     read_manual_section(word.reading);
     read_raised_zeros(word.reading);
     read_lone_zero(word.region, word.at, of_zeros);
