@@ -52,10 +52,10 @@ constexpr const char* SHORT_FORMS[] = {"Apr", "Aug",  "Dec", "Feb",  "Fri", "Inc
 
 // What notes and references of books are made of.
 constexpr const char* REFERENCES[] = {
-    "Bibl", "Chas", "Chron", "Cor", "Deut", "Edw",  "Eng",   "Esq",   "Exod", "Ezek", "Gen",  "Geo",   "Heb", "Hist",
-    "Hon",  "Ibid", "Isa",   "Jas", "Jer",  "Josh", "Journ", "Lev",   "Lond", "MSS",  "Matt", "Neh",   "Num", "Phil",
-    "Proc", "Prov", "Psa",   "Rev", "Rom",  "Sam",  "Soc",   "Thess", "Thos", "Tim",  "chap", "chaps", "cit", "eds",
-    "fol",  "fols", "foll",  "lib", "loc",  "pp",   "sect",  "seq",   "sqq",  "tom",  "viz",  "vols"};
+    "Bibl", "Cf",   "Chas", "Chron", "Cor", "Deut", "Edw",  "Eng",   "Esq",   "Exod", "Ezek", "Gen",  "Geo",   "Heb",
+    "Hist", "Hon",  "Ibid", "Isa",   "Jas", "Jer",  "Josh", "Journ", "Lev",   "Lond", "MSS",  "Matt", "Neh",   "Num",
+    "Phil", "Proc", "Prov", "Psa",   "Rev", "Rom",  "Sam",  "Soc",   "Thess", "Thos", "Tim",  "chap", "chaps", "cit",
+    "eds",  "fol",  "fols", "foll",  "lib", "loc",  "pp",   "sect",  "seq",   "sqq",  "tom",  "viz",  "vols"};
 
 // Of names and learned phrases.
 constexpr const char* PARTICLES[] = {"al", "de", "del", "der", "des", "du", "el", "et", "las", "los", "van", "von"};

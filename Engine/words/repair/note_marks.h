@@ -1,5 +1,6 @@
 // The small raised figures behind words that lead to footnotes: "cost.6" reads as a question mark, "trade.3" as a
-// quote. Books and articles with footnotes in clear print gain by it.
+// quote. Books and articles with footnotes in clear print gain by it. Where a language ends short words in raised
+// letters, as French does in "Anme", these are told from figures.
 #pragma once
 
 #include <span>
