@@ -87,6 +87,9 @@ TEST(Figures, AreToldFromOtherSignsByTheirPieces) {
   EXPECT_EQ(read(u"+", {{0, 0, 20, 20}}), "+ ");
   EXPECT_EQ(read(u"ó", {{0, 0, 20, 30}}), "6 ");
   EXPECT_EQ(read(u"ó", {{0, 10, 20, 30}, {8, 0, 14, 6}}), "ó ");
+  // Flag or arm, stem and foot.
+  EXPECT_EQ(read(u"4", {{0, 20, 8, 27}, {6, 10, 12, 40}, {0, 37, 16, 40}}), "1 ");
+  EXPECT_EQ(read(u"4", {{0, 27, 16, 32}, {8, 10, 13, 40}, {5, 37, 16, 40}}), "4 ");
 }
 
 TEST(Figures, AreNarrowerThanTheCallOfAVerse) {

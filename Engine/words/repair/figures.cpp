@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Core/ocrclass/letters/letter_operations.h"
 #include "Core/ocrclass/records/candidate.h"
 #include "Core/ocrclass/records/clump.h"
 #include "Core/ocrclass/records/engine_state.h"
@@ -305,6 +306,23 @@ void read_straight_sixes(WORD_CHOICE& reading, i32 language) {
       read_letter_as(reading, i, '6');
 }
 
+// The flag of a small "1" reaches down as far as the arm of a "4". But its foot reaches as far to the left, with paper
+// between them.
+void read_ones_with_flags(WORD_CHOICE& reading, const DLIST<CLUMP>& clumps) {
+  for (std::size_t i = 0; i < reading.entries.size(); ++i) {
+    if (code_of(reading.entries[i]) != '4') continue;
+    const LETTER_REC& letter = *reading.entries[i].letter;
+    const i32 height = letter.box.height(), width = letter.box.width();
+    const auto left_between = [&](i32 from, i32 to) {  // hundredths of the height
+      I2BOX part;
+      letter_box_in_yrange(letter, letter.box.y0 + from * height / 100, letter.box.y0 + to * height / 100, clumps,
+                           part);
+      return part.x0 < part.x1 ? part.x0 - letter.box.x0 : width;
+    };
+    if (7 * left_between(88, 100) <= width && 7 * left_between(64, 78) >= width) read_letter_as(reading, i, '1');
+  }
+}
+
 // A bar with a dot above and one below looks like a plus to classifiers.
 void read_division_signs(WORD_CHOICE& reading) {
   constexpr u16 DIVISION = 0xf7;
@@ -428,6 +446,7 @@ void settle_figures(std::span<POLY_REGN* const> regions) {
     read_inner_dots(word.reading);
     read_straight_sixes(word.reading, word.region.language);
     read_division_signs(word.reading);
+    if (!is_typed(word.alternative)) read_ones_with_flags(word.reading, word.region.clumps);
   });
   if (language_group_mask() & LANG_GROUP_CYRILLIC) read_threes_behind_words(regions);
   settle_amounts(regions);
