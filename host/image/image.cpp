@@ -88,6 +88,7 @@ CImage& CImage::operator=(CImage&& other) noexcept {
   if (this == &other) return *this;
   pixels_ = std::move(other.pixels_);
   palette_ = std::move(other.palette_);
+  shared_ = std::move(other.shared_);
   width = std::exchange(other.width, 0);
   height = std::exchange(other.height, 0);
   stride = std::exchange(other.stride, 0);
@@ -110,6 +111,7 @@ bool CImage::Create(i32 w, i32 h, i32 xres, i32 yres, i32 bits) {
     return SetImgErrorCode(ERR_NO_MEMORY), false;
   }
   palette_.clear();
+  shared_.reset();
   width = w, height = h, x_res = xres, y_res = yres, bpp = bits;
   stride = padded_stride(w, bits);
   data = pixels_.data();
@@ -119,11 +121,18 @@ bool CImage::Create(i32 w, i32 h, i32 xres, i32 yres, i32 bits) {
 void CImage::Attach(u8* buffer, i32 w, i32 h, i32 bytes_per_line, i32 bits, i32 xres, i32 yres) {
   pixels_ = {};
   palette_.clear();
+  shared_.reset();
   const bool sound = buffer && is_size(w, h) && is_depth(bits) && bytes_per_line >= row_bytes(w, bits);
   if (!sound) SetImgErrorCode(ERR_IMAGE_SIZE);
   data = sound ? buffer : nullptr;
   width = sound ? w : 0, height = sound ? h : 0, stride = sound ? bytes_per_line : 0;
   bpp = bits, x_res = xres, y_res = yres;
+}
+
+void CImage::Share(std::shared_ptr<CImage> other) {
+  Attach(other->data, other->width, other->height, other->stride, other->bpp, other->x_res, other->y_res);
+  palette_ = other->palette_;
+  shared_ = std::move(other);
 }
 
 u32 CImage::GetPixel(i32 x, i32 y) const {

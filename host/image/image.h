@@ -38,6 +38,8 @@ class CImage {
   bool Create(i32 w, i32 h, i32 bits) { return Create(w, h, 300, 300, bits); }
   // Borrows the caller's bytes; a size that no image may have leaves the image empty.
   void Attach(u8* buffer, i32 w, i32 h, i32 bytes_per_line, i32 bits, i32 xres, i32 yres);
+  // Shows the pixels of another image, which live on until both are gone. Whoever changes them changes them for both.
+  void Share(std::shared_ptr<CImage> other);
   CImage* Clone() const { return new CImage(*this); }
 
   bool empty() const { return !data || width <= 0 || height <= 0; }
@@ -78,6 +80,7 @@ class CImage {
  private:
   std::vector<u8> pixels_;
   std::vector<u8> palette_;
+  std::shared_ptr<const CImage> shared_;  // whose pixels these are, if not its own
   CPage* parent_ = nullptr;
 };
 

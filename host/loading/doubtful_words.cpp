@@ -68,18 +68,19 @@ DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> othe
   return found;
 }
 
+void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CImage& ink) {
+  CImage words;
+  if (!words.Create(ink.width, ink.height, ink.x_res, ink.y_res, 1)) throw std::bad_alloc();
+  for (const tagRECT& place : places)
+    if (const tagRECT seen = intersection(place, ink.bounds()); !seen.is_empty())
+      words.CopyRect(ink, &seen, {clamp_i16(seen.left), clamp_i16(seen.top)});
+  for (const tagRECT& letter : clear_letters) words.ClearRect(&letter);
+  ink = std::move(words);
+}
+
 void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CPage& page) {
-  for (const int index : {IMAGE_PAGE_PARSE, IMAGE_OCR}) {
-    const CImage* const ink = page.GetImage(index);
-    if (!ink || ink->bpp != 1) continue;
-    auto words = std::make_unique<CImage>();
-    if (!words->Create(ink->width, ink->height, ink->x_res, ink->y_res, 1)) throw std::bad_alloc();
-    for (const tagRECT& place : places)
-      if (const tagRECT seen = intersection(place, ink->bounds()); !seen.is_empty())
-        words->CopyRect(*ink, &seen, {clamp_i16(seen.left), clamp_i16(seen.top)});
-    for (const tagRECT& letter : clear_letters) words->ClearRect(&letter);
-    page.Attach(index, words.release());
-  }
+  for (const int index : {IMAGE_PAGE_PARSE, IMAGE_OCR})
+    if (CImage* const ink = page.GetImage(index); ink && ink->bpp == 1) leave_alone(places, clear_letters, *ink);
   // No photographs are sought in greys around words.
   if (!page.GetPreprocFlags(PREPROC_GREY)) return;
   page.SetPreprocFlags(PREPROC_GREY, 0);

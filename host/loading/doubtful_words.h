@@ -23,5 +23,6 @@ DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> othe
 
 // Leaves a page, which shows the same scan in the same place, nothing but the ink of these words.
 void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CPage& page);
+void leave_alone(std::span<const tagRECT> places, std::span<const tagRECT> clear_letters, CImage& ink);
 
 }  // namespace zenk

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <new>
 #include <ranges>
+#include <span>
 
 #include "host/base/log.h"
 #include "host/base/memory.h"
@@ -16,6 +17,7 @@
 #include "host/image/ink_labels.h"
 #include "host/image/line_lean.h"
 #include "host/loading/colour_image.h"
+#include "host/loading/doubtful_words.h"
 #include "host/loading/image_files.h"
 #include "host/scan/dust.h"
 #include "host/scan/grain.h"
@@ -32,6 +34,17 @@
 #include "host/text/languages.h"
 
 namespace zenk {
+
+struct READY_GREYS {
+  std::shared_ptr<CImage> pixels;  // the page may show them, too
+  f64 x_dpi = 0, y_dpi = 0, enlarged = 1;
+  bool was_peppered = false, is_two_valued = false, is_smoothed = false;
+  i32 inversion = 0, rotation = 0;
+  tagSIZE original_size;
+  std::array<f64, 9> transform{};
+  std::optional<PAGE_BEND> bend;
+};
+
 namespace {
 
 constexpr i32 MIN_FILE_DPI = 70, MAX_FILE_DPI = 1200;
@@ -63,6 +76,7 @@ class Work {
   std::unique_ptr<CImage> bw;             // grey pixels as ink and paper, once they were asked for at a resolution
 
   Work(bool (*stopped_by)(), PixPtr source) : stopped(stopped_by) { take(source.release()); }
+  Work(bool (*stopped_by)(), CImage source) : stopped(stopped_by) { take(std::move(source)); }
 
   i32 width() const { return width_; }
   i32 height() const { return height_; }
@@ -335,17 +349,20 @@ void enlarge(Work& work, f64 factor) {
   if (is_full_of_specks(work)) work.take(std::move(specked));
 }
 
+void smooth(Work& work) {
+  if (work.depth() == 1 || work.enlarged > 1) return;
+  CImage blurred;
+  if (!blur_grey(work.image(), blurred)) throw std::bad_alloc();
+  work.take(std::move(blurred));
+}
+
 void enlarge_or_smooth(Work& work) {
   if (work.x_dpi < ENLARGE_BELOW_DPI) {
     constexpr f64 MAX_SIDE = MAX_IMAGE_SIDE * 7 / 8;  // leaves room for the turn that follows
     const f64 most = std::min(ENLARGE_TO_DPI / work.x_dpi, MAX_SIDE / std::max(work.width(), work.height()));
     enlarge(work, std::clamp(most, 1.0, MAX_ENLARGEMENT));
   }
-  if (work.way.is_smoothed && work.depth() == 8 && work.enlarged == 1) {
-    CImage blurred;
-    if (!blur_grey(work.image(), blurred)) throw std::bad_alloc();
-    work.take(std::move(blurred));
-  }
+  if (work.way.is_smoothed) smooth(work);
 }
 
 // --- Ink ---
@@ -663,6 +680,58 @@ constexpr struct {
     {"14-scratches", part_letters},            // ink -> letters apart that scratches held together
 };
 
+constexpr std::size_t INK = 8, BEHIND_PALE_SPECKS = 10;  // these are told by all letters around
+
+void run_steps(SCAN_JOB& job, std::size_t first, std::size_t end) {
+  for (const auto& [name, run] : std::span(STEPS).subspan(first, end - first)) {
+    run(job);
+    job.work.end_if_stopped();
+    if (MANWIN::are_wanted()) show_scan(name, job.bw ? *job.bw : job.work.image());
+  }
+}
+
+// `shows_greys`: photographs are sought in them.
+void attach_images(SCAN_JOB& job, bool shows_greys) {
+  CPage& page = job.page;
+  const bool has_greys = shows_greys && job.was_cut && !job.is_two_valued;
+  if (has_greys) page.SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
+  page.Attach(IMAGE_PREPROCESSED, has_greys ? job.work.release_image() : job.bw->Clone());
+  page.Attach(IMAGE_OCR, job.bw->Clone());
+  page.Attach(IMAGE_PAGE_PARSE, job.bw.release());
+  page.SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
+  page.SetEnabledLanguages(job.options.languages);
+}
+
+CImage shared(const std::shared_ptr<CImage>& pixels) {
+  CImage image;
+  image.Share(pixels);
+  return image;
+}
+
+std::shared_ptr<const READY_GREYS> kept_greys(SCAN_JOB& job) {
+  constexpr i64 LARGE = 30'000'000;  // pixels
+  Work& work = job.work;
+  if (!job.options.keeps_greys || work.depth() == 1 || i64{work.width()} * work.height() > LARGE) return nullptr;
+  std::unique_ptr<CImage> bw = std::move(work.bw);  // may have been cut to see how the page lies
+  const std::shared_ptr<CImage> pixels(work.release_image());
+  work.take(shared(pixels));
+  work.bw = std::move(bw);
+  return std::make_shared<READY_GREYS>(READY_GREYS{
+      .pixels = pixels,
+      .x_dpi = work.x_dpi,
+      .y_dpi = work.y_dpi,
+      .enlarged = work.enlarged,
+      .was_peppered = work.was_peppered,
+      .is_two_valued = job.is_two_valued,
+      .is_smoothed = work.way.is_smoothed,
+      .inversion = job.page.GetInversion(),
+      .rotation = job.page.GetRotation(),
+      .original_size = job.page.original_size,
+      .transform = work.transform,
+      .bend = work.bend ? std::optional(*work.bend) : std::nullopt,
+  });
+}
+
 // A page reads the same whether its colours are kept or not: `source` is without them. `colours`, the same picture with
 // 32 bits, or null, becomes the page's colour image.
 std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& options, LoadReport& report) {
@@ -671,18 +740,10 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
   Work& work = job.work;
   work.way = options.way;
   page->original_size = {work.width(), work.height()};
-  for (const auto& [name, run] : STEPS) {
-    run(job);
-    work.end_if_stopped();
-    if (MANWIN::are_wanted()) show_scan(name, job.bw ? *job.bw : work.image());
-  }
-
-  const bool has_greys = job.was_cut && !job.is_two_valued;
-  if (has_greys) page->SetPreprocFlags(PREPROC_GREY, PREPROC_GREY);
-  page->Attach(IMAGE_PREPROCESSED, has_greys ? work.release_image() : job.bw->Clone());
-  page->Attach(IMAGE_OCR, job.bw->Clone());
-  page->Attach(IMAGE_PAGE_PARSE, job.bw.release());
-  page->SetPreprocFlags(PREPROC_WITHOUT_TINTS, PREPROC_WITHOUT_TINTS);
+  run_steps(job, 0, INK);
+  report.greys = kept_greys(job);
+  run_steps(job, INK, std::size(STEPS));
+  attach_images(job, true);
   page->transform = work.transform;
   page->bend = std::move(work.bend);
   if (colours) {
@@ -691,7 +752,28 @@ std::unique_ptr<CPage> load(PixPtr source, PixPtr colours, const LoadOptions& op
     page->Attach(IMAGE_PREPROCESSED, image.release());
     if (options.stopped && options.stopped()) throw Cancelled();
   }
-  page->SetEnabledLanguages(options.languages);
+  return page;
+}
+
+std::unique_ptr<CPage> cut_again(const READY_GREYS& greys, const PAGE_READING& reading) {
+  const LoadOptions& options = reading.how;
+  auto page = std::make_unique<CPage>();
+  LoadReport report;
+  SCAN_JOB job{options, report, *page, Work(options.stopped, shared(greys.pixels))};
+  Work& work = job.work;
+  work.way = reading.ink.value_or(options.way);
+  work.x_dpi = greys.x_dpi, work.y_dpi = greys.y_dpi;
+  work.enlarged = greys.enlarged, work.was_peppered = greys.was_peppered;
+  job.is_two_valued = greys.is_two_valued;
+  if (work.way.is_smoothed && !greys.is_smoothed) smooth(work);
+  run_steps(job, INK, BEHIND_PALE_SPECKS);
+  if (!reading.wanted.empty()) leave_alone(reading.wanted, reading.left_out, *job.bw);
+  run_steps(job, BEHIND_PALE_SPECKS, std::size(STEPS));
+  attach_images(job, reading.wanted.empty());
+  page->SetInversion(greys.inversion), page->SetRotation(greys.rotation);
+  if (options.deskew) page->SetSlope(0);
+  page->original_size = greys.original_size, page->transform = greys.transform;
+  if (greys.bend) page->bend = std::make_unique<PAGE_BEND>(*greys.bend);
   return page;
 }
 
@@ -745,6 +827,14 @@ RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr
     LoadReport found;
     out = load(std::move(source.pix), std::move(source.colours), options, found);
     if (report) *report = found;
+    return ERR_OK;
+  });
+}
+
+RECERR cut_ink_again(const READY_GREYS& greys, const PAGE_READING& reading, std::unique_ptr<CPage>& out) {
+  out.reset();
+  return guarded([&]() -> RECERR {
+    out = cut_again(greys, reading);
     return ERR_OK;
   });
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "host/image/text_bend.h"
@@ -34,6 +35,9 @@ struct PAGE_LAY {
   TEXT_BEND bend;             // that is taken out of them
 };
 
+// A scan that was made ready, but for its ink: greys that stand upright and have their final size.
+struct READY_GREYS;
+
 struct LoadOptions {
   int dpi = 0;      // 0: the file's, or a guess from its size
   READING_WAY way;  // when that is known better than from the file and its letters
@@ -44,6 +48,7 @@ struct LoadOptions {
   bool colour = false;            // image 2 keeps them, for hosts that ask for the colours of text
   std::vector<i32> languages{0};  // of the text; they tell which side of it is up, too
   bool whole_words = true;        // doubtful words get a second look, see whole_words.h
+  bool keeps_greys = false;       // for cut_ink_again(), where there are some and they are no large ones
   bool (*stopped)() = nullptr;    // asked on the way; after a yes loading ends with ERR_CANCELLED
 };
 
@@ -54,7 +59,8 @@ struct PAGE_READING {
   // In pixels of the page's ink: the places of the words that were read, if not all of the page was, and letters of
   // others that reach into them.
   std::vector<tagRECT> wanted, left_out;
-  bool as_wholes = false;  // its words were looked at as a whole, on the page that was read like this
+  bool as_wholes = false;          // its words were looked at as a whole, on the page that was read like this
+  std::optional<READING_WAY> ink;  // was cut anew from the greys of the page that was loaded so
 };
 
 struct LoadReport {
@@ -64,6 +70,7 @@ struct LoadReport {
   bool dpi_assumed = false;  // the file gave none that could be true
   bool has_greys = false;  // from which the ink was cut, also of some two-valued scans: there can be more or less of it
   i32 codec_errors = 0;    // damage that was met in the pixels: parts of the page may be missing
+  std::shared_ptr<const READY_GREYS> greys;
   bool lacks_drawings = false;  // a page of a PDF file that takes too long to draw: its text alone is there
   // Of ReadPage: the readings that have voted on the words, by reading_of(), and where they differed. The page that
   // came out is the first one.
@@ -81,6 +88,9 @@ RECERR LoadPage(const CImage& image, const LoadOptions& options, std::unique_ptr
 // For a picture of `image_files.h`, which can so be loaded more than once. Private to host/.
 RECERR LoadPage(READ_PICTURE picture, const char* path, int page_number, const LoadOptions& options,
                 std::unique_ptr<CPage>& out, LoadReport* report = nullptr);
+// The page of these greys with the ink of another way to read it, which may be smoothed, too, but no larger: all steps
+// before that are spared, and those behind see only the words that are wanted.
+RECERR cut_ink_again(const READY_GREYS& greys, const PAGE_READING& reading, std::unique_ptr<CPage>& out);
 // 0 when the file cannot be read; so for PDF files. Where one is cut off, the last page stands for all that are lost,
 // and gives ERR_FILE.
 int CountPages(const char* path);

@@ -246,12 +246,17 @@ void set_true_resolution(CPage& page, f64 factor) {
     }
 }
 
+// `greys`: those of a page that was loaded in the same way, or null.
 RECERR read_once_more(const SCAN_SOURCE& source, const PAGE_READING& reading, const PAGE_READER& read,
-                      std::unique_ptr<CPage>& out) {
+                      std::shared_ptr<const READY_GREYS> greys, std::unique_ptr<CPage>& out) {
   RECERR code = ERR_OK;
   if (reading.height == 0) {
-    code = source.load(reading.how, out, nullptr);
-    if (!code && !reading.wanted.empty()) leave_alone(reading.wanted, reading.left_out, *out);
+    LoadReport report;
+    if (!reading.ink || !greys) code = source.load(reading.how, out, &report), greys = report.greys;
+    if (!code && reading.ink && greys)
+      code = cut_ink_again(*greys, reading, out);
+    else if (!code && !reading.wanted.empty())
+      leave_alone(reading.wanted, reading.left_out, *out);
   } else {
     CImage scan, part;
     code = source.unpack(scan);
@@ -276,11 +281,15 @@ RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options
     if (doubtful.places.empty() || glyphs_read() - glyphs_before > MOST_ON_TRIAL) break;
     READING_WAY way = report.way;
     way.brightness = brightness, way.is_smoothed = way.read_as >= ENLARGE_BELOW_DPI;
-    PAGE_READING again{read_in(way, report, options)};
+    PAGE_READING again;
+    if (report.greys)
+      again = report.readings.front(), again.ink = way;
+    else
+      again.how = read_in(way, report, options);
     again.how.colour = false;
     again.wanted = std::move(doubtful.places), again.left_out = std::move(doubtful.clear_letters);
     std::unique_ptr<CPage> other;
-    const RECERR code = read_once_more(source, again, read, other);
+    const RECERR code = read_once_more(source, again, read, report.greys, other);
     if (code == ERR_CANCELLED) return code;
     if (code) continue;
     others.emplace_back(*other, 0, false);
@@ -374,12 +383,14 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
                 std::unique_ptr<CPage>& out, LoadReport* report) {
   const PAGE_READER read = with_plain_letters(reader);
   const i64 glyphs_before = glyphs_read();
+  LoadOptions first = options;
+  first.keeps_greys = options.dpi <= 0;  // else the page is read only once
   LoadReport found;
   RECERR code = ERR_OK;
   try {
-    code = source.load(options, out, &found);
+    code = source.load(first, out, &found);
     if (!code) code = read(*out);
-    found.readings = {{as_loaded(options, found)}};
+    found.readings = {{as_loaded(first, found)}};
   } catch (...) {
     code = error_of_exception(__FILE__, __LINE__);
   }
@@ -388,6 +399,7 @@ RECERR ReadPage(const SCAN_SOURCE& source, const LoadOptions& options, const PAG
   } catch (const std::exception& error) {
     ZENK_LOG(LOG_GENERAL, 1, "a page stays as it was read first: %s", error.what());
   }
+  found.greys.reset();
   if (!code) take_out_strays(*out, &found.votes);
   try {
     if (!code && options.whole_words) look_at_whole_words(source, *out, found);
@@ -428,12 +440,12 @@ SCAN_SOURCE scan_of_file(const char* path, int page_number) {
 
 RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const PAGE_READER& read,
                  std::unique_ptr<CPage>& out) {
-  return read_once_more(source, reading, with_plain_letters(read), out);
+  return read_once_more(source, reading, with_plain_letters(read), nullptr, out);
 }
 
 std::string name_of(const PAGE_READING& reading) {
   if (reading.as_wholes) return "words as a whole";
-  const READING_WAY& way = reading.how.way;
+  const READING_WAY& way = reading.ink ? *reading.ink : reading.how.way;
   std::string name = std::to_string(way.read_as) + " dpi";
   if (way.is_smoothed) name += ", smoothed";
   if (way.brightness != READING_WAY().brightness)

@@ -816,5 +816,39 @@ TEST(PageLoadTest, EndsAtEveryStepWhenItIsStopped) {
   std::filesystem::remove(path);
 }
 
+i64 count_ink(const CImage& bw) {
+  i64 count = 0;
+  for (i32 y = 0; y < bw.height; ++y)
+    for (i32 x = 0; x < bw.width; ++x) count += bw.GetPixel(x, y);
+  return count;
+}
+
+TEST(PageLoad, CutsOtherInkFromTheGreysThatItHasKept) {
+  const Pix scan = on_uneven_paper(drawn_page(300));
+  CImage image;
+  ASSERT_TRUE(from_pix(scan.get(), image));
+  PAGE_READING reading;
+  reading.how.keeps_greys = true;
+  std::unique_ptr<CPage> page, again;
+  LoadReport report;
+  ASSERT_EQ(LoadPage(image, reading.how, page, &report), ERR_OK);
+  ASSERT_NE(report.greys, nullptr);
+  const CImage ink = *page->GetImage(IMAGE_OCR);
+  const std::array<f64, 9> transform = page->transform;
+  page.reset();  // shows the same pixels
+  ASSERT_EQ(cut_ink_again(*report.greys, reading, again), ERR_OK);
+  const CImage& same = *again->GetImage(IMAGE_OCR);
+  ASSERT_EQ(same.bounds(), ink.bounds());
+  for (i32 y = 0; y < ink.height; ++y) ASSERT_TRUE(std::equal(ink.row(y), ink.row(y) + ink.stride, same.row(y))) << y;
+  EXPECT_EQ(again->transform, transform);
+
+  const tagRECT top_half{0, 0, ink.width, ink.height / 2};
+  reading.wanted = {top_half};
+  ASSERT_EQ(cut_ink_again(*report.greys, reading, again), ERR_OK);
+  const i64 of_half = count_ink(*again->GetImage(IMAGE_OCR));
+  EXPECT_GT(of_half, count_ink(ink) / 3);
+  EXPECT_LT(of_half, count_ink(ink) * 2 / 3);
+}
+
 }  // namespace
 }  // namespace zenk
