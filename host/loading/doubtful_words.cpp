@@ -33,9 +33,11 @@ bool have_same(const SCAN_WORDS& other, const SCAN_WORDS& words, const SCAN_WORD
 
 DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> others,
                                    std::span<const std::size_t> settled) {
-  constexpr f32 DOUBTFUL = 0.92f;        // chance of a word; of those that other readings mend, most have less
-  constexpr f32 LEAST_SHARE = 0.06f;     // of the words; for fewer a page is not read again
-  constexpr std::size_t NEIGHBOURS = 2;  // on each side, that show how high its letters stand and how far apart
+  constexpr f32 DOUBTFUL = 0.92f;     // chance of a word; of those that other readings mend, most have less
+  constexpr f32 LEAST_SHARE = 0.06f;  // of the words; for fewer a page is not read again
+  // Words on each side, that show how high its letters stand and how far apart. The last reading only decides between
+  // two others, and one will do.
+  const std::size_t neighbours = others.empty() ? 2 : 1;
   constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
   const SCAN_WORDS own(page);
   const std::vector<SCAN_WORDS::WORD>& words = own.words();
@@ -51,8 +53,8 @@ DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> othe
     if (is_clear(words[i])) continue;
     ++count;
     std::size_t first = i, last = i;
-    while (first > 0 && i - first < NEIGHBOURS && !ends_line(first - 1)) --first;
-    while (last + 1 < words.size() && last - i < NEIGHBOURS && !ends_line(last)) ++last;
+    while (first > 0 && i - first < neighbours && !ends_line(first - 1)) --first;
+    while (last + 1 < words.size() && last - i < neighbours && !ends_line(last)) ++last;
     for (std::size_t near = first; near <= last; ++near) are_wanted[near] = true;
   }
   if (static_cast<f32>(count) < LEAST_SHARE * static_cast<f32>(words.size())) return found;
