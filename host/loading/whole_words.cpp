@@ -240,11 +240,12 @@ std::vector<WHOLE_WORDS::TEXT> WHOLE_WORDS::texts_of(const PLACE& place) {
   const WordPicture picture = picture_of(place);
   if (picture.width == 0) return {};
   constexpr std::size_t OF_EACH = 2;
+  constexpr const char16_t* HARDLY_KNOWN = u"_[]{}\\|~^<>";  // the network has met few of these signs
   constexpr f32 FITS_WELL = -1;  // nothing else ever fits so much better that it would come in its place
   const WordView& view = view_.emplace(*network_, picture, wanted_);
   std::vector<TEXT> texts(1);
   for (const LETTER& letter : letters_at(place)) texts[0].text += static_cast<char16_t>(letter.code);
-  if (!view.knows(texts[0].text)) return {};
+  if (!view.knows(texts[0].text) || texts[0].text.find_first_of(HARDLY_KNOWN) != texts[0].text.npos) return {};
   texts[0].fit = view.chance_of(texts[0].text);
   if (texts[0].fit > FITS_WELL) return texts;
   machines_->trim();
