@@ -249,10 +249,10 @@ class TYPED_SHEET {
     return static_cast<f32>(*middle);
   }
   static bool is_capital(const WORD_ENTRY& entry) { return entry.letter && ChrUIsUpper(code_of(entry)); }
-  // Figures, signs and the crosses of forms may, and capitals of the machine. A stroke of a pen or the edge of a sheet
-  // has any height.
+  // Figures, signs and the crosses of forms may, braces of programs, and capitals of the machine. A stroke of a pen or
+  // the edge of a sheet has any height.
   bool may_stand_alone(const WORD_ENTRY& entry) const {
-    constexpr std::u16string_view STROKES = u"()[]{}/\\|^~<>";
+    constexpr std::u16string_view STROKES = u"()[]/\\|^~<>";
     constexpr f32 OFF = 0.15f;
     const u16 code = code_of(entry);
     if (code == 'x') return true;
