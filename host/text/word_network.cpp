@@ -230,10 +230,11 @@ std::vector<u8> WordNetwork::to_bytes() const {
     put(rest, values.data() + biases, outputs);
     put(rest, bytes.data(), biases);
   }
-  std::vector<u8> file(SIGNATURE.begin(), SIGNATURE.end());
   const u32 hash = hash_of(rest);
-  put(file, &hash, 1);
-  put(file, rest.data(), rest.size());
+  std::vector<u8> file(SIGNATURE.size() + sizeof hash + rest.size());
+  std::ranges::copy(SIGNATURE, file.begin());
+  std::memcpy(file.data() + SIGNATURE.size(), &hash, sizeof hash);
+  std::ranges::copy(rest, file.end() - std::ssize(rest));
   return file;
 }
 
