@@ -147,7 +147,10 @@ bool WHOLE_WORDS::is_raised(const PLACE& word) const {
 
 bool WHOLE_WORDS::is_doubtful(const PLACE& word) const {
   constexpr f32 DOUBTFUL = 0.93f;
-  return chance_of(letters_at(word)) < DOUBTFUL && !is_raised(word);
+  // Ditto marks stand where no quotation mark does, and look like commas there.
+  const std::span<const LETTER> letters = letters_at(word);
+  const bool is_ditto = letters.size() == 1 && letters.front().code == '"';
+  return chance_of(letters) < DOUBTFUL && !is_raised(word) && !is_ditto;
 }
 
 f32 WHOLE_WORDS::odds_of(const PLACE& word) const {

@@ -116,6 +116,17 @@ TEST(WholeWords, LeaveOutTheRaisedNumbersOfNotes) {
   }
 }
 
+TEST(WholeWords, LeaveOutDittoMarks) {
+  for (const bool is_ditto : {false, true}) {
+    PRINTED scan("of , the");
+    const std::size_t mark = scan.place_of(',');
+    scan.doubt(mark);
+    if (is_ditto) scan.letters()[mark].code = '"';
+    const WHOLE_WORDS whole(scan.drawing.bw, scan.page);
+    EXPECT_EQ(whole.is_doubtful(whole.words()[1]), !is_ditto);
+  }
+}
+
 TEST(WordNetwork, RefusesDamagedFiles) {
   const std::optional<std::string> file = read_text_file(zTorGetDataPathU8() + "wholes.bin");
   ASSERT_TRUE(file);
