@@ -116,6 +116,8 @@ LoadOptions read_in(const READING_WAY& way, const LoadReport& report, const Load
   return result;
 }
 
+READING_WAY way_of(const PAGE_READING& reading) { return reading.ink.value_or(reading.how.way); }
+
 // A way in which a part of the page was read, or all of it.
 struct TRIED {
   PAGE_READING reading;
@@ -329,21 +331,25 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
   // All of the page is read in the best way, unless that takes too long.
   std::vector<SCAN_WORDS> others;
   bool is_read_again = false;
+  const PAGE_READING first = report.readings.front();
+  const i32 scale = report.way.read_as;
   for (TRIED& trial : tried) {
     std::unique_ptr<CPage> other = options.colour ? nullptr : std::move(trial.page);
-    if (other) {
-      if (page->GetPathName()) other->SetPathName(page->GetPathName());
-      other->SetPage(page->GetPage());
-    } else if (!is_read_again && allows_one_more(MOST_IN_ALL)) {
+    if (!other && !is_read_again && allows_one_more(MOST_IN_ALL)) {
       PAGE_READING whole{read_in(trial.reading.how.way, report, options)};
-      RECERR code = source.load(whole.how, other, nullptr);
-      if (!code) code = read(*other);
+      if (const READING_WAY way = whole.how.way; report.greys && !options.colour && way.read_as == scale)
+        whole = first, whole.ink = way;
+      const RECERR code = read_once_more(source, whole, read, report.greys, other);
       if (code == ERR_CANCELLED) return code;
       if (code)
         other.reset();
       else
         trial.reading = std::move(whole);
       is_read_again = true;
+    }
+    if (other) {
+      if (page->GetPathName()) other->SetPathName(page->GetPathName());
+      other->SetPage(page->GetPage());
     }
     if (!other && !trial.words) continue;
     PAGE_READING& reading = report.readings.emplace_back(std::move(trial.reading));
@@ -354,7 +360,7 @@ RECERR read_better(const SCAN_SOURCE& source, const LoadOptions& options, const 
     if (const TEXT_SENSE of_other = sense_of(*other); is_better(of_other, sense)) {
       std::swap(page, other);
       std::swap(reading, report.readings.front());
-      sense = of_other, report.way = report.readings.front().how.way;
+      sense = of_other, report.way = way_of(report.readings.front());
     }
     others.emplace_back(*other);
   }
@@ -445,7 +451,7 @@ RECERR ReadAgain(const SCAN_SOURCE& source, const PAGE_READING& reading, const P
 
 std::string name_of(const PAGE_READING& reading) {
   if (reading.as_wholes) return "words as a whole";
-  const READING_WAY& way = reading.ink ? *reading.ink : reading.how.way;
+  const READING_WAY way = way_of(reading);
   std::string name = std::to_string(way.read_as) + " dpi";
   if (way.is_smoothed) name += ", smoothed";
   if (way.brightness != READING_WAY().brightness)
