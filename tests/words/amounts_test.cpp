@@ -62,6 +62,11 @@ TEST(Amounts, HaveADecimalPointInEnglish) {
   EXPECT_EQ(settled(amounts, LANG_GERMAN), "12.50 3,75 1,200 ");
 }
 
+TEST(Amounts, HaveNoSlashBeforeTheirPoint) {
+  EXPECT_EQ(settled({{u"RM/.50", 500}, {u"1/.40", 500}, {u"2/5.00", 500}, {u"a/.50", 500}}),
+            "RM7.50 17.40 2/5.00 a/.50 ");
+}
+
 TEST(Amounts, AreInRinggitWhereOthersAre) {
   const std::vector<NUMBER> amounts = {
       {u"RH12.50", 500}, {u"RH", 400}, {u"3.75", 500}, {u"Tax(RH)", 500}, {u"RH", 500}};

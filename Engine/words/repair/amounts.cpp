@@ -69,6 +69,16 @@ void read_marks_at_foot(WORD_CHOICE& reading) {
   }
 }
 
+// "RM/.50" and "1/.40": the seven of tills has a short bar. Prices for several begin with a figure behind the slash.
+void read_seven_of_tills(WORD_CHOICE& reading) {
+  const std::u16string codes = codes_of(reading);
+  const std::size_t at = codes.find(u"/.");
+  if (at == codes.npos || at + 4 != codes.size() || !ChrUIsDigit(codes[at + 2]) || !ChrUIsDigit(codes[at + 3])) return;
+  const auto begin = codes.begin() + static_cast<std::ptrdiff_t>(end_of_currency(codes));
+  if (std::all_of(begin, codes.begin() + static_cast<std::ptrdiff_t>(at), ChrUIsDigit))
+    read_letter_as(reading, at, '7');
+}
+
 // Whether all from there on is a sum with two decimals, as "-1,200.50".
 bool is_sum(std::u16string_view text) {
   const std::size_t end = text.find_last_not_of(u"0123456789.,-");
@@ -231,7 +241,10 @@ std::size_t end_of_currency(std::u16string_view text) {
 }
 
 void settle_amounts(std::span<POLY_REGN* const> regions) {
-  for_chosen_words(regions, [](const CHOSEN_WORD& word) { read_marks_at_foot(word.reading); });
+  for_chosen_words(regions, [](const CHOSEN_WORD& word) {
+    read_marks_at_foot(word.reading);
+    read_seven_of_tills(word.reading);
+  });
   read_ringgit(regions);
   const std::vector<DECIMAL_MARK> marks = decimal_marks(regions);
   settle_marks(marks);
