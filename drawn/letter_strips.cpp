@@ -335,7 +335,7 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety, const std::vector<std::u
   for (size_t i = 0; i < text.size(); ++i) {
     StripLetter letter{text[i]};
     char16_t character = text[i][0];
-    const u8 setting = settings.empty() ? u8{Setting::PLAIN} : settings[i].kind;
+    const u8 setting = settings.empty() ? u8{Setting::PLAIN} : u8{settings[i].kind};
     for (const Ligature& ligature : LIGATURES) {
       const size_t length = ligature.letters.size();
       bool here = ligatures && i + length <= text.size();
