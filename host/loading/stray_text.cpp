@@ -85,6 +85,7 @@ class PAGE_PRINT {
   bool is_stray(const LINE& line) const {
     constexpr i32 MOST_WORDS = 2, MOST_LETTERS = 4;
     if (line.is_in_cell) return false;
+    if (is_hole(line)) return true;
     if (line.is_unlikely()) {
       const bool may_be_code = 3 * line.figures >= line.characters;
       return (!may_be_code && stands_level_with_text(line)) || (is_typed_ && is_of_other_size(line, false));
@@ -93,6 +94,10 @@ class PAGE_PRINT {
   }
 
  private:
+  // Of a punch, or a mark that was drawn around it.
+  bool is_hole(const LINE& line) const {
+    return line.characters == 1 && is_one_of(letters_[line.letters.first].code, u"@\u00a9\u00ae");
+  }
   bool stands_level_with_text(const LINE& line) const {
     return std::ranges::any_of(lines_, [&](const LINE& other) {
       return !other.is_unlikely() && std::abs(other.middle() - line.middle()) < line_height_;

@@ -52,6 +52,8 @@ TEST(StrayText, IsNotOfTheMachinesSize) {
   EXPECT_EQ(text_without_strays({{u"3", 100, 900, 3}, {u"the end", 100, 1000, 3}, {u"3", 100, 1100}}), "the end\n3\n");
 }
 
+TEST(StrayText, IsAPunchHole) { EXPECT_EQ(text_without_strays({{u"@", 20, 600}, {u"at @ 5", 100, 700}}), "at @ 5\n"); }
+
 // The edge of the sheet and the like. Where strokes stand between words, too, they part columns.
 TEST(StrayText, IsAStrokeAtTheEndOfALine) {
   EXPECT_EQ(text_without_strays({{u"| the end |", 100, 400}, {u"|", 100, 500}}), "the end\n");
