@@ -261,11 +261,14 @@ WordNetwork WordNetwork::from_bytes(std::span<const u8> bytes) {
     get(bytes, values.data(), values.size());
     if (!std::ranges::all_of(scales, [](f32 scale) { return scale > 0; }))
       throw TextError("word network: scales that are none");
-    weights[k].values.resize(all);
-    for (size_t i = 0; i < values.size(); ++i) weights[k].values[i] = scales[i % outputs] * values[i];
-    std::ranges::copy(biases, weights[k].values.end() - static_cast<std::ptrdiff_t>(outputs));
-    if (!std::ranges::all_of(weights[k].values, [](f32 value) { return std::isfinite(value); }))
+    constexpr f32 MOST = 128;  // of a byte
+    if (!std::ranges::all_of(scales, [](f32 scale) { return std::isfinite(MOST * scale); }) ||
+        !std::ranges::all_of(biases, [](f32 bias) { return std::isfinite(bias); }))
       throw TextError("word network: weights that are no numbers");
+    weights[k].values.resize(all);
+    for (size_t row = 0; row < values.size(); row += outputs)
+      for (size_t j = 0; j < outputs; ++j) weights[k].values[row + j] = scales[j] * values[row + j];
+    std::ranges::copy(biases, weights[k].values.end() - static_cast<std::ptrdiff_t>(outputs));
     network.add_whole_weights(layers[k], values, scales, biases);
   }
   if (!bytes.empty()) throw TextError("word network: bytes behind the end");
