@@ -709,7 +709,7 @@ CImage shared(const std::shared_ptr<CImage>& pixels) {
 }
 
 std::shared_ptr<const READY_GREYS> kept_greys(SCAN_JOB& job) {
-  constexpr i64 LARGE = 30'000'000;  // pixels
+  constexpr i64 LARGE = 18'000'000;  // pixels, more than a sheet has at 400 dpi; memory counts where there are more
   Work& work = job.work;
   if (!job.options.keeps_greys || work.depth() == 1 || i64{work.width()} * work.height() > LARGE) return nullptr;
   std::unique_ptr<CImage> bw = std::move(work.bw);  // may have been cut to see how the page lies
