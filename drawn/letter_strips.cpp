@@ -335,7 +335,7 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety, const std::vector<std::u
   for (size_t i = 0; i < text.size(); ++i) {
     StripLetter letter{text[i]};
     char16_t character = text[i][0];
-    const u8 setting = settings.empty() ? u8{Setting::PLAIN} : u8{settings[i].kind};
+    const Setting setting = settings.empty() ? Setting{} : settings[i];
     for (const Ligature& ligature : LIGATURES) {
       const size_t length = ligature.letters.size();
       bool here = ligatures && i + length <= text.size();
@@ -348,8 +348,8 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety, const std::vector<std::u
     const Strike strike = typed ? any_strike(dice, em, slope) : Strike{};
     FT_Matrix turned = matrix;
     turned.xy -= fixed(strike.tilt), turned.yx += fixed(strike.tilt);
-    if (setting != Setting::PLAIN) {
-      const f64 size = setting == Setting::ABOVE ? raised_size : small_size;
+    if (setting.kind != Setting::PLAIN) {
+      const f64 size = setting.kind == Setting::ABOVE ? raised_size : small_size;
       for (FT_Fixed* const part : {&turned.xx, &turned.xy, &turned.yx, &turned.yy})
         *part = static_cast<FT_Fixed>(static_cast<f64>(*part) * size);
     }
@@ -359,7 +359,7 @@ LetterStrip StripPen::draw(Dice& dice, Variety variety, const std::vector<std::u
     const i32 wide = static_cast<i32>(glyph.bitmap->width), high = static_cast<i32>(glyph.bitmap->rows);
     const i32 left = static_cast<i32>(x) + glyph.left;
     const i32 top =
-        strip.baseline - glyph.top - static_cast<i32>(setting == Setting::ABOVE ? raised_by : rise) - strike.rise;
+        strip.baseline - glyph.top - static_cast<i32>(setting.kind == Setting::ABOVE ? raised_by : rise) - strike.rise;
     x += glyph.advance;
     if (x + em > columns) break;
     if (wide == 0 || high == 0 || left < 0 || top < 0 || left + wide > columns || top + high > rows) continue;

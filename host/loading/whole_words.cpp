@@ -81,8 +81,8 @@ std::shared_ptr<const WordNetwork> load_network() {
   last = {path, changed, nullptr};
   try {
     if (const std::optional<std::string> bytes = read_text_file(path))
-      last.network = std::make_shared<const WordNetwork>(
-          WordNetwork::from_bytes({reinterpret_cast<const u8*>(bytes->data()), bytes->size()}));
+      last.network =
+          std::make_shared<const WordNetwork>(std::span(reinterpret_cast<const u8*>(bytes->data()), bytes->size()));
     else
       ZENK_LOG(LOG_GENERAL, 1, "no %s: doubtful words stay as they are", path.c_str());
   } catch (const TextError& problem) {
@@ -125,7 +125,7 @@ WHOLE_WORDS::WHOLE_WORDS(const CImage& scan, CPage& page)
   const std::vector<i32> languages = languages_of(page);
   if (!std::ranges::all_of(languages, has_latin_letters)) network_.reset();
   if (!network_) return;
-  wanted_ = network_->classes_of(languages);
+  wanted_ = network_->classes().of_languages(languages);
   dictionaries_.set_langs(languages.data(), static_cast<int>(languages.size()));
   dictionaries_.init_all();
   machines_ = std::make_unique<PFSM_FACTORY>(dictionaries_);

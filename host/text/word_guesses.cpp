@@ -10,7 +10,7 @@ namespace {
 // A beginning of a text, and the machine behind it.
 struct BEGINNING {
   i32 before = -1;  // the one without the last character
-  i32 kind = WordNetwork::NOTHING;
+  i32 kind = WordClasses::NOTHING;
   PFSM_HANDLE machine;
   i32 first_longer = 0, next_beside = 0;  // those with one character more; 0: none
   i32 step = -1, place = 0;               // where it stands among the shares of that step
@@ -45,7 +45,7 @@ class SEARCH {
       guess.chance = static_cast<f32>(log_sum_ + steady_log(std::max(share.all(), 1e-300)));
       if (has_machine_) guess.rarity = whole.machine.get_machine()->rarity();
       for (i32 at = share.beginning; at > 0; at = beginnings_[static_cast<std::size_t>(at)].before)
-        guess.text += view_.character(beginnings_[static_cast<std::size_t>(at)].kind);
+        guess.text += view_.classes().character(beginnings_[static_cast<std::size_t>(at)].kind);
       std::ranges::reverse(guess.text);
     }
     return guesses;
@@ -58,10 +58,10 @@ class SEARCH {
     constexpr f32 UNLIKELY = -7;      // logarithm; below it a character is not there
     constexpr f64 HARDLY_ANY = 1e-4;  // of the likeliest beginning: those that are not followed
     likely_.clear();
-    const i32 first = has_machine_ ? WordNetwork::GAP : WordNetwork::FIRST_CHARACTER;
-    for (i32 kind = first; kind < view_.classes(); ++kind)
+    const i32 first = has_machine_ ? WordClasses::GAP : WordClasses::FIRST_CHARACTER;
+    for (i32 kind = first; kind < view_.classes().count(); ++kind)
       if (view_.at(step, kind) > UNLIKELY) likely_.push_back({kind, steady_exp(view_.at(step, kind))});
-    const f64 nothing = steady_exp(std::max(-600.f, view_.at(step, WordNetwork::NOTHING)));
+    const f64 nothing = steady_exp(std::max(-600.f, view_.at(step, WordClasses::NOTHING)));
     next_.clear();
     for (const SHARE& share : kept_) {
       const i32 last = beginnings_[static_cast<std::size_t>(share.beginning)].kind;
@@ -104,10 +104,10 @@ class SEARCH {
       i = known.next_beside;
     }
     PFSM_HANDLE machine;
-    if (kind == WordNetwork::GAP) {
+    if (kind == WordClasses::GAP) {
       if (shorter.machine.at_end()) machine = beginnings_.front().machine;
     } else if (has_machine_) {
-      machine = PFSM_HANDLE(shorter.machine.advance(view_.character(kind)));
+      machine = PFSM_HANDLE(shorter.machine.advance(view_.classes().character(kind)));
     }
     const i32 number = static_cast<i32>(beginnings_.size()), beside = shorter.first_longer;
     beginnings_.push_back({.before = beginning, .kind = kind, .machine = machine, .next_beside = beside});

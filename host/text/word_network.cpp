@@ -7,7 +7,6 @@
 #include <limits>
 
 #include "host/base/log.h"
-#include "host/base/products.h"
 #include "host/base/steady_math.h"
 #include "host/base/wide_code.h"
 #include "host/text/characters.h"
@@ -18,28 +17,7 @@ namespace {
 
 constexpr f32 NEVER = -1e4f, LEAST = -600;  // logarithms; exp of less is 0
 
-constexpr i32 padded(i32 count) { return (count + PRODUCT_LANE - 1) / PRODUCT_LANE * PRODUCT_LANE; }
-
-// A row of the cells that the window sees at each place; `more` values behind them are left as they are, 0 at first.
-template <class T>
-void take_patches(const WordLayer& layer, const T* cells, i32 columns, i32 more, std::vector<T>& patches) {
-  const i32 columns_out = layer.columns_out(columns), rows_out = layer.rows_out(), row = layer.seen() + more;
-  const i32 run = layer.high * layer.channels, column = layer.rows * layer.channels;
-  patches.assign(static_cast<size_t>(row * columns_out * rows_out), T{});
-  T* patch = patches.data();
-  const i32 left = layer.spread * (layer.wide - 1) / 2;
-  for (i32 x = 0; x < columns_out; ++x)
-    for (i32 y = 0; y < rows_out; ++y, patch += row) {
-      const i32 top = y * layer.step_down - layer.margin_down;
-      const i32 from = std::max(0, -top), to = std::min(layer.high, layer.rows - top);
-      for (i32 k = 0; k < layer.wide; ++k) {
-        const i32 at = x * layer.step_across + k * layer.spread - left;
-        if (at < 0 || at >= columns) continue;
-        std::copy_n(cells + at * column + (top + from) * layer.channels, (to - from) * layer.channels,
-                    patch + k * run + from * layer.channels);
-      }
-    }
-}
+constexpr i32 padded(i32 count) { return (count + WordNetwork::LANE - 1) / WordNetwork::LANE * WordNetwork::LANE; }
 
 // What a layer's sums are worth to the next one, in its unit.
 constexpr f32 UNIT = 256;  // stands for 1
@@ -73,7 +51,7 @@ void even_out(WordPicture& picture) {
   for (f32& cell : picture.cells) cell = std::clamp((cell - paper) / span, 0.f, 1.f);
 }
 
-std::array<WordLayer, WordNetwork::LAYERS> WordNetwork::plan(i32 classes) {
+WordNetwork::Layers WordNetwork::plan(i32 classes) {
   constexpr i32 H = WordPicture::HEIGHT;
   constexpr i32 WIDTH = 160;
   return {{
@@ -95,60 +73,19 @@ std::array<WordLayer, WordNetwork::LAYERS> WordNetwork::plan(i32 classes) {
   }};
 }
 
-WordNetwork::WordNetwork(std::u16string characters, std::array<Weights, LAYERS> weights)
-    : characters_(std::move(characters)), layers_(plan(classes())), weights_(std::move(weights)) {}
-
-i32 WordNetwork::class_of(char16_t c) const {
+i32 WordClasses::of(char16_t c) const {
   if (c == u' ') return GAP;
   const size_t place = characters_.find(c);
   return place == characters_.npos ? -1 : FIRST_CHARACTER + static_cast<i32>(place);
 }
 
-std::vector<u8> WordNetwork::classes_of(std::span<const i32> languages) const {
-  std::vector<u8> wanted(static_cast<size_t>(classes()), 1);
+std::vector<u8> WordClasses::of_languages(std::span<const i32> languages) const {
+  std::vector<u8> wanted(static_cast<size_t>(count()), 1);
   for (size_t i = 0; i < characters_.size(); ++i)
     if (const u16 c = characters_[i]; ChrUIsAlpha(c) && c >= 0x80)
       wanted[FIRST_CHARACTER + i] =
           std::ranges::any_of(languages, [c](i32 language) { return ChrIsLetterOfLanguage(language, c); });
   return wanted;
-}
-
-void WordNetwork::look(const WordPicture& picture, Values& values) const {
-  const f32* cells = picture.cells.data();
-  i32 columns = picture.width;
-  for (size_t k = 0; k < LAYERS; ++k) {
-    const WordLayer& layer = layers_[k];
-    Values::OfLayer& of_layer = values.layers[k];
-    of_layer.columns = layer.columns_out(columns);
-    take_patches(layer, cells, columns, 1, of_layer.patches);
-    const i32 places = of_layer.columns * layer.rows_out();
-    for (i32 place = 1; place <= places; ++place)
-      of_layer.patches[static_cast<size_t>(place * (layer.seen() + 1) - 1)] = 1;
-    of_layer.answers.resize(static_cast<size_t>(places * layer.outputs));
-    f32* const answers = of_layer.answers.data();
-    multiply({of_layer.patches.data(), layer.seen() + 1, 1}, weights_[k].values.data(), layer.outputs, places,
-             layer.seen() + 1, layer.outputs, answers, layer.outputs);
-    if (layer.adds_up)
-      for (size_t i = 0; i < of_layer.answers.size(); ++i) answers[i] += cells[i];
-    if (k + 1 < LAYERS)
-      for (f32& answer : of_layer.answers) answer = std::max(0.f, answer);
-    cells = answers, columns = of_layer.columns;
-  }
-}
-
-void WordNetwork::add_whole_weights(const WordLayer& layer, std::span<const i8> weights, std::span<const f32> scales,
-                                    std::span<const f32> biases) {
-  constexpr f32 LARGEST = 1 << 29;
-  WholeWeights& whole = whole_.emplace_back();
-  whole.width = (layer.outputs + WEIGHTS_AT_ONCE - 1) / WEIGHTS_AT_ONCE * WEIGHTS_AT_ONCE;
-  whole.scales.assign(scales.begin(), scales.end());
-  whole.biases.resize(static_cast<size_t>(whole.width));
-  for (size_t j = 0; j < scales.size(); ++j)
-    whole.biases[j] = static_cast<i32>(std::lround(std::clamp(biases[j] / scales[j] * UNIT, -LARGEST, LARGEST)));
-  whole.weights.resize(static_cast<size_t>(layer.seen() * whole.width));
-  for (i32 i = 0; i < layer.seen(); ++i)
-    std::copy_n(weights.begin() + static_cast<std::ptrdiff_t>(i) * layer.outputs, layer.outputs,
-                whole.weights.begin() + static_cast<std::ptrdiff_t>(i) * whole.width);
 }
 
 std::vector<f32> WordNetwork::read(const WordPicture& picture) const {
@@ -160,7 +97,7 @@ std::vector<f32> WordNetwork::read(const WordPicture& picture) const {
   std::vector<f32> last;
   for (size_t k = 0; k < LAYERS; ++k) {
     const WordLayer& layer = layers_[k];
-    const WholeWeights& whole = whole_[k];
+    const WholeWeights& whole = weights_[k];
     take_patches(layer, cells.data(), columns, 0, patches);
     columns = layer.columns_out(columns);
     const size_t places = static_cast<size_t>(columns * layer.rows_out()), outputs = static_cast<size_t>(layer.outputs),
@@ -207,20 +144,17 @@ void get(std::span<const u8>& bytes, T* values, size_t count) {
   bytes = bytes.subspan(count * sizeof(T));
 }
 
-size_t weights_of(const WordLayer& layer) {
-  return static_cast<size_t>(layer.seen() + 1) * static_cast<size_t>(layer.outputs);
-}
-
 }  // namespace
 
-std::vector<u8> WordNetwork::to_bytes() const {
+std::vector<u8> WordNetwork::to_bytes(const WordClasses& classes, const Weights& weights) {
   std::vector<u8> rest;
-  const u32 count = static_cast<u32>(characters_.size());
+  const u32 count = static_cast<u32>(classes.characters().size());
   put(rest, &count, 1);
-  put(rest, characters_.data(), characters_.size());
+  put(rest, classes.characters().data(), count);
+  const Layers layers = plan(classes.count());
   for (size_t k = 0; k < LAYERS; ++k) {
-    const size_t outputs = static_cast<size_t>(layers_[k].outputs);
-    const std::vector<f32>& values = weights_[k].values;
+    const size_t outputs = static_cast<size_t>(layers[k].outputs);
+    const std::vector<f32>& values = weights[k];
     const size_t biases = values.size() - outputs;
     std::vector<f32> scales(outputs, 1e-9f);
     for (size_t i = 0; i < biases; ++i) scales[i % outputs] = std::max(scales[i % outputs], std::abs(values[i]) / 127);
@@ -230,61 +164,66 @@ std::vector<u8> WordNetwork::to_bytes() const {
     put(rest, values.data() + biases, outputs);
     put(rest, bytes.data(), biases);
   }
+  std::vector<u8> file(SIGNATURE.begin(), SIGNATURE.end());
   const u32 hash = hash_of(rest);
-  std::vector<u8> file(SIGNATURE.size() + sizeof hash + rest.size());
-  std::ranges::copy(SIGNATURE, file.begin());
-  std::memcpy(file.data() + SIGNATURE.size(), &hash, sizeof hash);
-  std::ranges::copy(rest, file.end() - std::ssize(rest));
+  put(file, &hash, 1);
+  put(file, rest.data(), rest.size());
   return file;
 }
 
-WordNetwork WordNetwork::from_bytes(std::span<const u8> bytes) {
+namespace {
+
+// What stands before the weights.
+WordClasses read_head(std::span<const u8>& file) {
   std::array<u8, 4> signature{};
   u32 hash = 0, count = 0;
-  get(bytes, signature.data(), signature.size());
-  get(bytes, &hash, 1);
+  get(file, signature.data(), signature.size());
+  get(file, &hash, 1);
   if (signature != SIGNATURE) throw TextError("word network: another kind of file");
-  if (hash != hash_of(bytes)) throw TextError("word network: damaged file");
-  get(bytes, &count, 1);
+  if (hash != hash_of(file)) throw TextError("word network: damaged file");
+  get(file, &count, 1);
   if (count > MOST_CHARACTERS) throw TextError("word network: too many characters");
   std::u16string characters(count, 0);
-  get(bytes, characters.data(), count);
-  WordNetwork network(std::move(characters), {});
-  const auto& layers = network.layers_;
-  auto& weights = network.weights_;
+  get(file, characters.data(), count);
+  return WordClasses(std::move(characters));
+}
+
+}  // namespace
+
+WordNetwork::WordNetwork(std::span<const u8> file) : classes_(read_head(file)), layers_(plan(classes_.count())) {
+  constexpr f32 LARGEST = 1 << 29;  // of a bias in sums of 31 bits
   for (size_t k = 0; k < LAYERS; ++k) {
-    const size_t all = weights_of(layers[k]), outputs = static_cast<size_t>(layers[k].outputs);
-    std::vector<f32> scales(outputs), biases(outputs);
-    std::vector<i8> values(all - outputs);
-    get(bytes, scales.data(), outputs);
-    get(bytes, biases.data(), outputs);
-    get(bytes, values.data(), values.size());
-    if (!std::ranges::all_of(scales, [](f32 scale) { return scale > 0; }))
-      throw TextError("word network: scales that are none");
-    constexpr f32 MOST = 128;  // of a byte
-    if (!std::ranges::all_of(scales, [](f32 scale) { return std::isfinite(MOST * scale); }) ||
-        !std::ranges::all_of(biases, [](f32 bias) { return std::isfinite(bias); }))
-      throw TextError("word network: weights that are no numbers");
-    weights[k].values.resize(all);
-    for (size_t row = 0; row < values.size(); row += outputs)
-      for (size_t j = 0; j < outputs; ++j) weights[k].values[row + j] = scales[j] * values[row + j];
-    std::ranges::copy(biases, weights[k].values.end() - static_cast<std::ptrdiff_t>(outputs));
-    network.add_whole_weights(layers[k], values, scales, biases);
+    const size_t seen = static_cast<size_t>(layers_[k].seen()), outputs = static_cast<size_t>(layers_[k].outputs);
+    WholeWeights& whole = weights_[k];
+    whole.width = (layers_[k].outputs + WEIGHTS_AT_ONCE - 1) / WEIGHTS_AT_ONCE * WEIGHTS_AT_ONCE;
+    const size_t width = static_cast<size_t>(whole.width);
+    std::vector<f32> biases(outputs);
+    whole.scales.resize(outputs);
+    get(file, whole.scales.data(), outputs);
+    get(file, biases.data(), outputs);
+    whole.biases.resize(width);
+    for (size_t j = 0; j < outputs; ++j) {
+      if (!(whole.scales[j] > 0) || !std::isfinite(whole.scales[j]) || !std::isfinite(biases[j]))
+        throw TextError("word network: weights that are no numbers");
+      const f32 bias = biases[j] / whole.scales[j] * UNIT;
+      whole.biases[j] = static_cast<i32>(std::lround(std::clamp(bias, -LARGEST, LARGEST)));
+    }
+    whole.weights.resize(seen * width);
+    for (size_t i = 0; i < seen; ++i) get(file, &whole.weights[i * width], outputs);
   }
-  if (!bytes.empty()) throw TextError("word network: bytes behind the end");
-  return network;
+  if (!file.empty()) throw TextError("word network: bytes behind the end");
 }
 
 // --- What it sees ---
 
 WordView::WordView(const WordNetwork& network, const WordPicture& picture, std::span<const u8> wanted)
     : network_(network) {
-  width_ = network.layers().back().outputs;
+  width_ = network.outputs();
   logs_ = network.read(picture);
   steps_ = static_cast<i32>(logs_.size()) / width_;
   for (i32 step = 0; step < steps_; ++step) {
     const std::span row = std::span(logs_).subspan(static_cast<size_t>(step * width_), static_cast<size_t>(width_));
-    const std::span classes = row.first(static_cast<size_t>(network.classes()));
+    const std::span classes = row.first(static_cast<size_t>(network.classes().count()));
     for (size_t kind = 0; kind < wanted.size(); ++kind)
       if (!wanted[kind]) classes[kind] = NEVER;
     const f32 largest = *std::ranges::max_element(classes);
@@ -297,14 +236,11 @@ WordView::WordView(const WordNetwork& network, const WordPicture& picture, std::
 
 std::u16string WordView::likeliest() const {
   std::u16string text;
-  i32 before = WordNetwork::NOTHING;
+  i32 before = WordClasses::NOTHING;
   for (i32 step = 0; step < steps_; ++step) {
     const f32* const row = &logs_[static_cast<size_t>(step * width_)];
-    const i32 best = static_cast<i32>(std::max_element(row, row + network_.classes()) - row);
-    if (best != before && best != WordNetwork::NOTHING)
-      text += best == WordNetwork::GAP
-                  ? u' '
-                  : network_.characters()[static_cast<size_t>(best - WordNetwork::FIRST_CHARACTER)];
+    const i32 best = static_cast<i32>(std::max_element(row, row + classes().count()) - row);
+    if (best != before && best != WordClasses::NOTHING) text += classes().character(best);
     before = best;
   }
   return text;
@@ -312,11 +248,11 @@ std::u16string WordView::likeliest() const {
 
 // Nothing may stand before, between and behind the characters, and must stand between equal ones.
 std::vector<i32> WordView::states_of(std::u16string_view text) const {
-  std::vector<i32> states{WordNetwork::NOTHING};
+  std::vector<i32> states{WordClasses::NOTHING};
   for (const char16_t c : text) {
-    const i32 kind = network_.class_of(c);
+    const i32 kind = classes().of(c);
     if (kind < 0) return {};
-    states.push_back(kind), states.push_back(WordNetwork::NOTHING);
+    states.push_back(kind), states.push_back(WordClasses::NOTHING);
   }
   return states;
 }
@@ -325,7 +261,7 @@ namespace {
 
 // Whether the state before the last one may come right before this.
 bool may_skip(const std::vector<i32>& states, size_t s) {
-  return s > 1 && states[s] != WordNetwork::NOTHING && states[s] != states[s - 2];
+  return s > 1 && states[s] != WordClasses::NOTHING && states[s] != states[s - 2];
 }
 
 }  // namespace

@@ -5,10 +5,12 @@
 // at each step the last layer tells which character begins there, or none. Trainer and engine share this source.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "host/base/types.h"
@@ -41,41 +43,63 @@ struct WordLayer {
   constexpr i32 columns_out(i32 columns) const { return (columns + step_across - 1) / step_across; }
 };
 
+// A row of the cells that the window sees at each place. `more` values behind them are 0.
+template <class T>
+void take_patches(const WordLayer& layer, const T* cells, i32 columns, i32 more, std::vector<T>& patches) {
+  const i32 columns_out = layer.columns_out(columns), rows_out = layer.rows_out(), row = layer.seen() + more;
+  const i32 run = layer.high * layer.channels, column = layer.rows * layer.channels;
+  patches.assign(static_cast<size_t>(row * columns_out * rows_out), T{});
+  T* patch = patches.data();
+  const i32 left = layer.spread * (layer.wide - 1) / 2;
+  for (i32 x = 0; x < columns_out; ++x)
+    for (i32 y = 0; y < rows_out; ++y, patch += row) {
+      const i32 top = y * layer.step_down - layer.margin_down;
+      const i32 from = std::max(0, -top), to = std::min(layer.high, layer.rows - top);
+      for (i32 k = 0; k < layer.wide; ++k) {
+        const i32 at = x * layer.step_across + k * layer.spread - left;
+        if (at < 0 || at >= columns) continue;
+        std::copy_n(cells + at * column + (top + from) * layer.channels, (to - from) * layer.channels,
+                    patch + k * run + from * layer.channels);
+      }
+    }
+}
+
+// The classes that the network tells.
+class WordClasses {
+ public:
+  enum : i32 { NOTHING = 0, GAP = 1, FIRST_CHARACTER = 2 };
+
+  explicit WordClasses(std::u16string characters) : characters_(std::move(characters)) {}
+
+  const std::u16string& characters() const { return characters_; }
+  i32 count() const { return FIRST_CHARACTER + static_cast<i32>(characters_.size()); }
+  i32 of(char16_t c) const;  // -1: unknown
+  char16_t character(i32 kind) const {
+    return kind < FIRST_CHARACTER ? u' ' : characters_[static_cast<size_t>(kind - FIRST_CHARACTER)];
+  }
+  std::vector<u8> of_languages(std::span<const i32> languages) const;  // for each class whether their texts have it
+
+ private:
+  std::u16string characters_;
+};
+
 class WordNetwork {
  public:
   static constexpr i32 LANE = 16;  // numbers of outputs are made a multiple of it
   static constexpr i32 LAYERS = 8;
-  enum : i32 { NOTHING = 0, GAP = 1, FIRST_CHARACTER = 2 };  // classes
+  using Layers = std::array<WordLayer, LAYERS>;
+  static Layers plan(i32 classes);
+  // What training has found for a layer: a row of outputs for each thing seen, and one for a 1 behind them.
+  using Weights = std::array<std::vector<f32>, LAYERS>;
 
-  struct Weights {
-    std::vector<f32> values;  // a row of outputs for each thing seen, and one for a 1 behind them
-  };
-  struct Values {  // of one picture, for who learns from them
-    struct OfLayer {
-      i32 columns = 0;           // that it answers
-      std::vector<f32> patches;  // what the window saw at each place, and a 1
-      std::vector<f32> answers;
-    };
-    std::array<OfLayer, LAYERS> layers;
-  };
+  static std::vector<u8> to_bytes(const WordClasses& classes, const Weights& weights);
+  explicit WordNetwork(std::span<const u8> file);  // throws TextError when it is damaged
 
-  WordNetwork(std::u16string characters, std::array<Weights, LAYERS> weights);
-  static std::array<WordLayer, LAYERS> plan(i32 classes);
-
-  const std::u16string& characters() const { return characters_; }
-  i32 class_of(char16_t c) const;                                    // -1: unknown
-  std::vector<u8> classes_of(std::span<const i32> languages) const;  // for each class whether their texts have it
-  const std::array<WordLayer, LAYERS>& layers() const { return layers_; }
-  std::array<Weights, LAYERS>& weights() { return weights_; }
-  i32 classes() const { return FIRST_CHARACTER + static_cast<i32>(characters_.size()); }
-
-  // Fills in all values; the last layer's answers are not yet shares.
-  void look(const WordPicture& picture, Values& values) const;
-  // The last layer's answers alone, in whole numbers: several times as quick. Only of a network from a file.
+  const WordClasses& classes() const { return classes_; }
+  // What the last layer answers at each step, a value for each output. All is done in whole numbers: so processors
+  // agree, and it is quick.
   std::vector<f32> read(const WordPicture& picture) const;
-
-  std::vector<u8> to_bytes() const;
-  static WordNetwork from_bytes(std::span<const u8> bytes);  // throws TextError when they are damaged
+  i32 outputs() const { return layers_.back().outputs; }
 
  private:
   struct WholeWeights {
@@ -84,13 +108,10 @@ class WordNetwork {
     std::vector<i32> biases;  // in the unit of the sums
     std::vector<f32> scales;  // what 1 of a weight is worth, for each output
   };
-  void add_whole_weights(const WordLayer& layer, std::span<const i8> weights, std::span<const f32> scales,
-                         std::span<const f32> biases);
 
-  std::u16string characters_;
-  std::array<WordLayer, LAYERS> layers_;
-  std::array<Weights, LAYERS> weights_;
-  std::vector<WholeWeights> whole_;  // of the layers
+  WordClasses classes_;
+  Layers layers_;
+  std::array<WholeWeights, LAYERS> weights_;
 };
 
 // What the network sees in a picture: for each step the logarithm of each class's share.
@@ -100,12 +121,7 @@ class WordView {
   WordView(const WordNetwork& network, const WordPicture& picture, std::span<const u8> wanted = {});
 
   i32 steps() const { return steps_; }
-  i32 classes() const { return network_.classes(); }
-  char16_t character(i32 kind) const {
-    return kind < WordNetwork::FIRST_CHARACTER
-               ? u' '
-               : network_.characters()[static_cast<size_t>(kind - WordNetwork::FIRST_CHARACTER)];
-  }
+  const WordClasses& classes() const { return network_.classes(); }
   f32 at(i32 step, i32 kind) const { return logs_[static_cast<size_t>(step * width_ + kind)]; }
   std::u16string likeliest() const;  // gaps are spaces
   bool knows(std::u16string_view text) const { return !states_of(text).empty(); }

@@ -131,12 +131,12 @@ TEST(WordNetwork, RefusesDamagedFiles) {
   const std::optional<std::string> file = read_text_file(zTorGetDataPathU8() + "wholes.bin");
   ASSERT_TRUE(file);
   const std::vector<u8> bytes(file->begin(), file->end());
-  EXPECT_EQ(WordNetwork::from_bytes(bytes).to_bytes(), bytes);
+  EXPECT_NO_THROW(WordNetwork{bytes});
   std::vector<u8> other = bytes;
   other[other.size() / 2] ^= 1;
-  EXPECT_THROW(WordNetwork::from_bytes(other), TextError);
-  EXPECT_THROW(WordNetwork::from_bytes(std::span(bytes).first(bytes.size() - 1)), TextError);
-  EXPECT_THROW(WordNetwork::from_bytes({}), TextError);
+  EXPECT_THROW(WordNetwork{other}, TextError);
+  EXPECT_THROW(WordNetwork(std::span(bytes).first(bytes.size() - 1)), TextError);
+  EXPECT_THROW(WordNetwork(std::span<const u8>()), TextError);
 }
 
 }  // namespace

@@ -8,9 +8,9 @@
 
 #include "drawn/crew.h"
 #include "drawn/dice.h"
-#include "host/base/products.h"
 #include "host/base/steady_math.h"
 #include "host/base/wide_code.h"
+#include "tools/train/products.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {

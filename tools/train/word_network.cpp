@@ -11,10 +11,10 @@
 #include "drawn/crew.h"
 #include "drawn/letter_strips.h"
 #include "drawn/word_counts.h"
-#include "host/base/products.h"
 #include "host/base/steady_math.h"
 #include "host/base/wide_code.h"
 #include "host/text/word_network.h"
+#include "tools/train/products.h"
 #include "tools/train/step.h"
 
 namespace zenk::train {
@@ -239,16 +239,30 @@ ZENK_WIDE void add_all(const f32* more, i32 count, f32* sums) {
   for (i32 i = 0; i < count; ++i) sums[i] += more[i];
 }
 
+// Values of one picture on their way through the network.
+struct Values {
+  struct OfLayer {
+    i32 columns = 0;           // that it answers
+    std::vector<f32> patches;  // what the window saw at each place, and a 1
+    std::vector<f32> answers;
+  };
+  std::array<OfLayer, WordNetwork::LAYERS> layers;
+};
+
 class WordFit {
  public:
   WordFit(const TrainingJob& job, std::u16string characters)
-      : job_(job), network_(std::move(characters), {}), crew_(job.threads), dice_(1) {
+      : job_(job),
+        classes_(std::move(characters)),
+        layers_(WordNetwork::plan(classes_.count())),
+        crew_(job.threads),
+        dice_(1) {
     const drawn::FontUse use = drawn::FontUse::many;
     fonts_ = drawn::letter_fonts(use);
     judges_ = drawn::letter_fonts(drawn::FontUse::judge);
     for (size_t k = 0; k < WordNetwork::LAYERS; ++k) {
-      const WordLayer& layer = network_.layers()[k];
-      std::vector<f32>& values = network_.weights()[k].values;
+      const WordLayer& layer = layers_[k];
+      std::vector<f32>& values = weights_[k];
       values.resize(static_cast<size_t>(layer.seen() + 1) * static_cast<size_t>(layer.outputs));
       const f64 reach = (layer.adds_up ? 0.5 : 1) * std::sqrt(6. / layer.seen());
       const size_t biases = values.size() - static_cast<size_t>(layer.outputs);
@@ -286,7 +300,7 @@ class WordFit {
       }
       if (step % A_TEST == 0 || step == steps) {
         judge();
-        job_.write("wholes.bin", network_.to_bytes());
+        job_.write("wholes.bin", WordNetwork::to_bytes(classes_, weights_));
       }
     }
   }
@@ -295,7 +309,7 @@ class WordFit {
   using Rows = std::array<std::vector<f32>, WordNetwork::LAYERS>;
   struct Slice {
     Pieces pieces;
-    WordNetwork::Values values;
+    Values values;
     Rows gradients;
     std::vector<f32> errors, below, part;
     f64 loss = 0, letters = 0;
@@ -305,12 +319,35 @@ class WordFit {
 
   void turn() {
     for (size_t k = 1; k < WordNetwork::LAYERS; ++k) {
-      const WordLayer& layer = network_.layers()[k];
+      const WordLayer& layer = layers_[k];
       const i32 width = padded(layer.seen());
       turned_[k].resize(static_cast<size_t>(layer.outputs) * static_cast<size_t>(width));
-      const f32* from = network_.weights()[k].values.data();
+      const f32* from = weights_[k].data();
       for (i32 i = 0; i < layer.seen(); ++i)
         for (i32 j = 0; j < layer.outputs; ++j, ++from) turned_[k][static_cast<size_t>(j * width + i)] = *from;
+    }
+  }
+
+  // The last layer's answers are not yet shares.
+  void look(const WordPicture& picture, Values& values) const {
+    const f32* cells = picture.cells.data();
+    i32 columns = picture.width;
+    for (size_t k = 0; k < WordNetwork::LAYERS; ++k) {
+      const WordLayer& layer = layers_[k];
+      Values::OfLayer& of_layer = values.layers[k];
+      of_layer.columns = layer.columns_out(columns);
+      take_patches(layer, cells, columns, 1, of_layer.patches);
+      const i32 places = of_layer.columns * layer.rows_out(), row = layer.seen() + 1;
+      for (i32 place = 1; place <= places; ++place) of_layer.patches[static_cast<size_t>(place * row - 1)] = 1;
+      of_layer.answers.resize(static_cast<size_t>(places * layer.outputs));
+      f32* const answers = of_layer.answers.data();
+      multiply({of_layer.patches.data(), row, 1}, weights_[k].data(), layer.outputs, places, row, layer.outputs,
+               answers, layer.outputs);
+      if (layer.adds_up)
+        for (size_t i = 0; i < of_layer.answers.size(); ++i) answers[i] += cells[i];
+      if (k + 1 < WordNetwork::LAYERS)
+        for (f32& answer : of_layer.answers) answer = std::max(0.f, answer);
+      cells = answers, columns = of_layer.columns;
     }
   }
 
@@ -319,7 +356,7 @@ class WordFit {
     slice.loss = slice.letters = 0;
     for (i32 n = 0; n < PIECES; ++n) {
       const Piece piece = slice.pieces.next(dice);
-      network_.look(piece.picture, slice.values);
+      look(piece.picture, slice.values);
       if (!compare(piece.text, slice)) continue;
       slice.letters += static_cast<f64>(piece.text.size());
       go_back(slice);
@@ -328,12 +365,12 @@ class WordFit {
 
   // The gradients of the last layer's answers. False when there is no room for the text.
   bool compare(const std::u16string& text, Slice& slice) {
-    const WordNetwork::Values::OfLayer& last = slice.values.layers.back();
-    const i32 width = network_.layers().back().outputs, classes = network_.classes(), steps = last.columns;
-    std::vector<i32> states{WordNetwork::NOTHING};
+    const Values::OfLayer& last = slice.values.layers.back();
+    const i32 width = layers_.back().outputs, classes = classes_.count(), steps = last.columns;
+    std::vector<i32> states{WordClasses::NOTHING};
     i32 least = 0;
     for (size_t i = 0; i < text.size(); ++i) {
-      states.push_back(network_.class_of(text[i])), states.push_back(WordNetwork::NOTHING);
+      states.push_back(classes_.of(text[i])), states.push_back(WordClasses::NOTHING);
       least += 1 + (i > 0 && text[i] == text[i - 1]);
     }
     if (least > steps || text.empty()) return false;
@@ -349,7 +386,7 @@ class WordFit {
       std::fill(row + classes, row + width, 0.f);
     }
     const auto may_skip = [&](size_t s) {
-      return s > 1 && states[s] != WordNetwork::NOTHING && states[s] != states[s - 2];
+      return s > 1 && states[s] != WordClasses::NOTHING && states[s] != states[s - 2];
     };
     const auto share = [&](i32 t, size_t s) {
       return std::max(1e-12, static_cast<f64>(shares[t * width + states[s]]));
@@ -398,8 +435,8 @@ class WordFit {
 
   void go_back(Slice& slice) {
     for (size_t k = WordNetwork::LAYERS; k-- > 0;) {
-      const WordLayer& layer = network_.layers()[k];
-      const WordNetwork::Values::OfLayer& values = slice.values.layers[k];
+      const WordLayer& layer = layers_[k];
+      const Values::OfLayer& values = slice.values.layers[k];
       const i32 places = values.columns * layer.rows_out(), seen = layer.seen();
       if (k + 1 < WordNetwork::LAYERS)
         for (size_t i = 0; i < slice.errors.size(); ++i)
@@ -455,7 +492,7 @@ class WordFit {
       f32* const sums = slices_[0]->gradients[k].data() + block.from;
       for (size_t s = 1; s < slices_.size(); ++s)
         add_all(slices_[s]->gradients[k].data() + block.from, block.count, sums);
-      adjust(rate, mean_factor, square_factor, sums, block.count, network_.weights()[k].values.data() + block.from,
+      adjust(rate, mean_factor, square_factor, sums, block.count, weights_[k].data() + block.from,
              means_[k].data() + block.from, squares_[k].data() + block.from);
     });
     turn();
@@ -466,7 +503,7 @@ class WordFit {
     constexpr i32 COUNT = 640, SHOWN = 6;
     std::vector<i32> right(SLICES), words(SLICES);
     std::vector<std::string> shown(SHOWN);
-    const WordNetwork network = WordNetwork::from_bytes(network_.to_bytes());
+    const WordNetwork network(WordNetwork::to_bytes(classes_, weights_));
     crew_.run(SLICES, [&](i32 slice) {
       Pieces pieces(judges_, bag_);
       drawn::Dice dice(static_cast<u64>(slice) + 12345);
@@ -485,7 +522,9 @@ class WordFit {
   }
 
   const TrainingJob& job_;
-  WordNetwork network_;
+  WordClasses classes_;
+  WordNetwork::Layers layers_;
+  WordNetwork::Weights weights_;
   drawn::Crew crew_;
   drawn::Dice dice_;
   drawn::WordBag bag_;

@@ -5,7 +5,7 @@
 
 #include "host/base/types.h"
 
-namespace zenk {
+namespace zenk::train {
 
 struct Factor {  // element (i, k) is data[i * row + k * column]
   const f32* data;
@@ -18,4 +18,4 @@ inline constexpr i32 PRODUCT_LANE = 16;
 void multiply(Factor a, const f32* b, std::ptrdiff_t b_row, i32 rows, i32 inner, i32 columns, f32* result,
               std::ptrdiff_t result_row);
 
-}  // namespace zenk
+}  // namespace zenk::train

@@ -1,8 +1,8 @@
-#include "host/base/products.h"
+#include "tools/train/products.h"
 
 #include "host/base/wide_code.h"
 
-namespace zenk {
+namespace zenk::train {
 namespace {
 
 constexpr i32 LANE = PRODUCT_LANE, TILE = 8;
@@ -45,4 +45,4 @@ ZENK_WIDE void multiply(Factor a, const f32* b, std::ptrdiff_t b_row, i32 rows, 
   }
 }
 
-}  // namespace zenk
+}  // namespace zenk::train
