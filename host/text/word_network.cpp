@@ -39,7 +39,8 @@ void even_out(WordPicture& picture) {
   constexpr i32 LEVELS = 256;
   if (picture.cells.empty()) return;
   std::array<i32, LEVELS> counts{};
-  for (const f32 cell : picture.cells) ++counts[static_cast<size_t>(cell * (LEVELS - 1) + 0.5f)];
+  for (const f32 cell : picture.cells)  // drawn greys may lie beyond white and black
+    ++counts[static_cast<size_t>(std::clamp(cell, 0.f, 1.f) * (LEVELS - 1) + 0.5f)];
   const auto ranked = [&](f64 share) {
     i32 left = static_cast<i32>(share * static_cast<f64>(picture.cells.size() - 1)), level = 0;
     while ((left -= counts[static_cast<size_t>(level)]) >= 0) ++level;
