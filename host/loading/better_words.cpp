@@ -253,7 +253,8 @@ bool SCAN_WORDS::have_nothing_at(const WORD& place) const {
          });
 }
 
-i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes) {
+i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes,
+                         std::span<const std::size_t> settled) {
   const SCAN_WORDS own(page);
   const std::vector<WORD>& words = own.words();
   const std::vector<LETTER>& old = page.GetLetters().letters();  // they stay if memory ends on the way
@@ -263,7 +264,7 @@ i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::v
   std::vector<LETTER_SPAN> dirt;  // of the new text
   for (std::size_t i = 0; i < words.size(); ++i) {
     if (words[i].first < done) continue;
-    if (is_dirt(words[i], others)) {
+    if (is_dirt(words[i], others) && !std::ranges::binary_search(settled, words[i].first)) {
       const std::size_t first = letters.size() + words[i].first - done;
       dirt.push_back({first, first + words[i].end - words[i].first});
       continue;

@@ -53,7 +53,9 @@ class SCAN_WORDS {
 // Gives the page each word as the readings together hold it for likeliest. Letters that come take the places, zones and
 // end marks of those that they replace, and know their reading: 1 for the first of the others. One word may come in the
 // place of two, or two in the place of one. Short words that hardly make sense and that no other reading has are dirt,
-// and go. How many times letters came. `votes` takes the words on which readings differ.
-i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes = nullptr);
+// and go, but for those whose first letter is among `settled`, in rising order. How many times letters came. `votes`
+// takes the words on which readings differ.
+i32 take_likeliest_words(CPage& page, std::span<const SCAN_WORDS> others, std::vector<WORD_VOTE>* votes = nullptr,
+                         std::span<const std::size_t> settled = {});
 
 }  // namespace zenk

@@ -297,7 +297,7 @@ RECERR read_doubtful_words(const SCAN_SOURCE& source, const LoadOptions& options
     others.emplace_back(*other, 0, false);
     report.readings.push_back(std::move(again));
   }
-  take_likeliest_words(page, others, &report.votes);
+  take_likeliest_words(page, others, &report.votes, settled);
   return ERR_OK;
 }
 

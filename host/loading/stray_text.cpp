@@ -86,6 +86,7 @@ class PAGE_PRINT {
     constexpr i32 MOST_WORDS = 2, MOST_LETTERS = 4;
     if (line.is_in_cell) return false;
     if (is_hole(line)) return true;
+    if (line.is_unlikely() && stands_in_column(line)) return false;
     if (line.is_unlikely()) {
       const bool may_be_code = 3 * line.figures >= line.characters;
       return (!may_be_code && stands_level_with_text(line)) || (is_typed_ && is_of_other_size(line, false));
@@ -97,6 +98,18 @@ class PAGE_PRINT {
   // Of a punch, or a mark that was drawn around it.
   bool is_hole(const LINE& line) const {
     return line.characters == 1 && is_one_of(letters_[line.letters.first].code, u"@\u00a9\u00ae");
+  }
+  bool is_lone_letter(const LINE& line) const {
+    return line.characters == 1 && !(letter_shape(letters_[line.letters.first].code) & STROKE);
+  }
+  // Of letters that have the column for themselves, as units and marks do. An edge of the sheet is a row of strokes.
+  bool stands_in_column(const LINE& line) const {
+    constexpr std::ptrdiff_t FEWEST = 3;
+    const auto middle = [](const LINE& of) { return (of.box.left + of.box.right) / 2; };
+    return is_lone_letter(line) && std::ranges::count_if(lines_, [&](const LINE& other) {
+                                     return is_lone_letter(other) &&
+                                            std::abs(middle(other) - middle(line)) < line_height_ / 2;
+                                   }) >= FEWEST;
   }
   bool stands_level_with_text(const LINE& line) const {
     return std::ranges::any_of(lines_, [&](const LINE& other) {

@@ -15,6 +15,7 @@
 #include "host/loading/text_sense.h"
 #include "host/loading/whole_word_weights.h"
 #include "host/text/languages.h"
+#include "host/text/letter_shapes.h"
 #include "host/text/unicode_text.h"
 
 namespace zenk {
@@ -62,6 +63,26 @@ void take_greys(const CImage& scan, const CELLS& cells, WordPicture& picture) {
       if (--left == 0) ++cell, left = parts;
     }
   }
+}
+
+// Rules of tables and forms run from edge to edge, and passed for accents and strokes of short words: "N" for "Ñ", "x"
+// for "x|". Below words they are underlines, which the network knows.
+void take_out_rules(WordPicture& picture) {
+  constexpr i32 HEIGHT = WordPicture::HEIGHT, CAPS = WordPicture::BASELINE - WordPicture::CAPITAL;
+  constexpr f32 DARK = 0.4f, MOST = 0.95f;
+  const auto cell = [&](i32 u, i32 v) -> f32& { return picture.cells[static_cast<size_t>(u * HEIGHT + v)]; };
+  std::vector<i32> in_column(static_cast<size_t>(picture.width)), in_row(HEIGHT);  // dark cells
+  for (i32 u = 0; u < picture.width; ++u)
+    for (i32 v = 0; v < HEIGHT; ++v)
+      if (cell(u, v) > DARK) ++in_column[static_cast<size_t>(u)], ++in_row[static_cast<size_t>(v)];
+  for (i32 u = 0; u < picture.width; ++u)
+    if (static_cast<f32>(in_column[static_cast<size_t>(u)]) >= MOST * HEIGHT)
+      for (i32 near = std::max(0, u - 1); near <= std::min(u + 1, picture.width - 1); ++near)
+        std::fill_n(&cell(near, 0), HEIGHT, 0.f);
+  for (i32 v = 0; v < CAPS; ++v)
+    if (static_cast<f32>(in_row[static_cast<size_t>(v)]) >= MOST * static_cast<f32>(picture.width))
+      for (i32 near = std::max(0, v - 1); near <= v + 1; ++near)
+        for (i32 u = 0; u < picture.width; ++u) cell(u, near) = 0;
 }
 
 // The last one is kept: it serves page after page.
@@ -214,6 +235,7 @@ WordPicture WHOLE_WORDS::picture_of(const PLACE& place) const {
   : scan_.bpp == 8 ? take_greys<8>(scan_, cells, picture)
                    : take_greys<24>(scan_, cells, picture);
   even_out(picture);
+  take_out_rules(picture);
   return picture;
 }
 
@@ -335,14 +357,19 @@ class WORD_MENDER {
   WORD_MENDER(const CImage& scan, CPage& page) : page_(page), whole_(scan, page) {}
 
   std::vector<std::size_t> settled() {
-    constexpr f32 CLEAR_LEAD = 2;
+    constexpr f32 CLEAR_LEAD = 2, LEAST_FIT = -3;
     std::vector<std::size_t> letters;
     if (!whole_.can_look()) return letters;
     for (const WHOLE_WORDS::PLACE& word : whole_.words()) {
-      if (!whole_.is_doubtful(word) || may_be_dirt(word)) continue;
+      if (!whole_.is_doubtful(word)) continue;
+      const bool may_be_dirt = this->may_be_dirt(word);
+      if (may_be_dirt && !begins_with_shape(word)) continue;
       const std::vector<WHOLE_WORDS::TEXT> texts = whole_.texts_of(word);
-      if (texts.size() == 1 || (texts.size() > 1 && best_of(texts, whole_.odds_of(word)).lead >= CLEAR_LEAD))
-        letters.push_back(word.first);
+      if (texts.empty()) continue;
+      const bool is_settled = may_be_dirt
+                                  ? texts.front().fit > LEAST_FIT
+                                  : texts.size() == 1 || best_of(texts, whole_.odds_of(word)).lead >= CLEAR_LEAD;
+      if (is_settled) letters.push_back(word.first);
     }
     return letters;
   }
@@ -411,6 +438,13 @@ class WORD_MENDER {
     take_before(old().size());
     votes = std::move(result);
   }
+  // "1", "I" and the like: what stands around tells which.
+  static bool is_stroke(std::u16string_view text) { return text.size() == 1 && is_one_of(text[0], u"1Il|"); }
+  // Dirt and edges look like strokes, but hardly ever like other letters.
+  bool begins_with_shape(const WHOLE_WORDS::PLACE& word) const {
+    const u16 code = old()[word.first].code;
+    return ChrUIsAlNum(code) && !(letter_shape(code) & STROKE);
+  }
   // What other readings do not find there at all is left out.
   bool may_be_dirt(const WHOLE_WORDS::PLACE& word) const {
     constexpr std::size_t MOST_LETTERS = 3;
@@ -434,6 +468,10 @@ class WORD_MENDER {
     const std::vector<WHOLE_WORDS::TEXT> texts = whole_.texts_of(place);
     if (texts.size() < 2) return false;
     const auto [best, lead] = best_of(texts, odds);
+    if (is_stroke(texts.front().text) && is_stroke(best->text)) return false;
+    // Figures stand apart in times and columns, and yet are one number.
+    const bool comes_apart = best->words.size() > texts.front().words.size();
+    if (comes_apart && std::ranges::any_of(best->text, ChrUIsDigit)) return false;
     if (lead < MARGIN || (is_pair && best->words.size() == texts.front().words.size())) return false;
     take_up_to(place.first);
     const std::vector<LETTER> better = whole_.letters_of(place, *best, 1 / (1 + std::exp(-lead)));

@@ -127,6 +127,20 @@ TEST(WholeWords, LeaveOutDittoMarks) {
   }
 }
 
+// The rule of a cell above a letter is no accent, and the one beside it no stroke.
+TEST(WholeWords, KnowRulesFromLetters) {
+  PRINTED scan("at N or x end");
+  for (const char16_t c : {u'N', u'x'}) {
+    const LETTER letter = scan.letters()[scan.place_of(c)];
+    scan.doubt(scan.place_of(c));
+    const i32 top = letter.baseline - letter.size * 5 / 4, reach = letter.size / 2, right = letter.left + letter.width;
+    const tagRECT above{0, top, scan.drawing.bw.width, top + 3};
+    const tagRECT beside{right + reach / 2, top - 2 * reach, right + reach / 2 + 3, letter.baseline + 2 * reach};
+    scan.drawing.bw.SetRect(&above), scan.drawing.bw.SetRect(&beside);
+  }
+  EXPECT_EQ(take_whole_words(scan.drawing.bw, scan.page, 1), 0) << scan.text();
+}
+
 TEST(WordNetwork, RefusesDamagedFiles) {
   const std::optional<std::string> file = read_text_file(zTorGetDataPathU8() + "wholes.bin");
   ASSERT_TRUE(file);
