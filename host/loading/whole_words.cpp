@@ -1,12 +1,8 @@
 #include "host/loading/whole_words.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <filesystem>
-#include <mutex>
 #include <numeric>
 
 #include "host/base/log.h"
@@ -14,9 +10,9 @@
 #include "host/base/strings.h"
 #include "host/loading/text_sense.h"
 #include "host/loading/whole_word_weights.h"
+#include "host/text/kept_file.h"
 #include "host/text/languages.h"
 #include "host/text/letter_shapes.h"
-#include "host/text/unicode_text.h"
 
 namespace zenk {
 namespace {
@@ -85,31 +81,19 @@ void take_out_rules(WordPicture& picture) {
         for (i32 u = 0; u < picture.width; ++u) cell(u, near) = 0;
 }
 
-// The last one is kept: it serves page after page.
+// Null without the file: then all words stay as letters have them.
 std::shared_ptr<const WordNetwork> load_network() {
-  struct LAST {
-    std::string path;
-    std::filesystem::file_time_type changed;
-    std::shared_ptr<const WordNetwork> network;
-  };
-  static std::mutex mutex;
-  static LAST last;
+  static KEPT_FILE<WordNetwork> last;
   const std::string path = zTorGetDataPathU8() + "wholes.bin";
-  std::error_code error;
-  const auto changed = std::filesystem::last_write_time(path, error);
-  const std::lock_guard lock(mutex);
-  if (!error && last.path == path && last.changed == changed) return last.network;
-  last = {path, changed, nullptr};
   try {
-    if (const std::optional<std::string> bytes = read_text_file(path))
-      last.network =
-          std::make_shared<const WordNetwork>(std::span(reinterpret_cast<const u8*>(bytes->data()), bytes->size()));
-    else
-      ZENK_LOG(LOG_GENERAL, 1, "no %s: doubtful words stay as they are", path.c_str());
+    if (auto network =
+            last.get(path, [](std::span<const u8> file) { return std::make_shared<const WordNetwork>(file); }))
+      return network;
+    ZENK_LOG(LOG_GENERAL, 1, "no %s: doubtful words stay as they are", path.c_str());
   } catch (const TextError& problem) {
     ZENK_LOG(LOG_GENERAL, 1, "%s: %s", path.c_str(), problem.what());
   }
-  return last.network;
+  return nullptr;
 }
 
 std::vector<i32> languages_of(const CPage& page) {

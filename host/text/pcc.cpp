@@ -2,11 +2,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <filesystem>
 #include <functional>
 #include <memory>
-#include <mutex>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -15,11 +12,11 @@
 #include "host/base/bit_rows.h"
 #include "host/base/log.h"
 #include "host/base/strings.h"
+#include "host/text/kept_file.h"
 #include "host/text/languages.h"
 #include "host/text/letter_examples.h"
 #include "host/text/letter_patterns.h"
 #include "host/text/letter_reader.h"
-#include "host/text/unicode_text.h"
 
 namespace zenk {
 namespace {
@@ -105,22 +102,10 @@ struct Classifier {
 // A reader for all languages; null when the file is missing. Throws TextError for a damaged one. The last one is kept:
 // a page asks once to find out which side is up, and once to be read.
 std::shared_ptr<const LetterReader> reader_of(const std::string& path) {
-  struct LAST {
-    std::string path;
-    std::filesystem::file_time_type changed;
-    std::shared_ptr<const LetterReader> reader;
-  };
-  static std::mutex mutex;
-  static LAST last;
-  std::error_code error;
-  const auto changed = std::filesystem::last_write_time(path, error);
-  const std::lock_guard lock(mutex);
-  if (!error && last.path == path && last.changed == changed) return last.reader;
-  const std::optional<std::string> bytes = read_text_file(path);
-  if (!bytes) return nullptr;
-  const std::span file(reinterpret_cast<const u8*>(bytes->data()), bytes->size());
-  last = {path, changed, std::make_shared<const LetterReader>(LetterModel::from_bytes(file))};
-  return last.reader;
+  static KEPT_FILE<LetterReader> last;
+  return last.get(path, [](std::span<const u8> file) {
+    return std::make_shared<const LetterReader>(LetterModel::from_bytes(file));
+  });
 }
 
 // Codes are the reader's numbers, one up: 0 is no code.
