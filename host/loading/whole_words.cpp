@@ -348,7 +348,7 @@ class WORD_MENDER {
       if (!whole_.is_doubtful(word)) continue;
       const bool may_be_dirt = this->may_be_dirt(word);
       if (may_be_dirt && !begins_with_shape(word)) continue;
-      const std::vector<WHOLE_WORDS::TEXT> texts = whole_.texts_of(word);
+      const std::vector<WHOLE_WORDS::TEXT> texts = look_at(word);
       if (texts.empty()) continue;
       const bool is_settled = may_be_dirt
                                   ? texts.front().fit > LEAST_FIT
@@ -390,6 +390,11 @@ class WORD_MENDER {
     f32 odds, lead;
   };
 
+  // Of a page that is full of doubtful words only the first ones: it would take seconds.
+  std::vector<WHOLE_WORDS::TEXT> look_at(const WHOLE_WORDS::PLACE& place) {
+    constexpr i32 MOST_LOOKS = 1500;
+    return looks_++ < MOST_LOOKS ? whole_.texts_of(place) : std::vector<WHOLE_WORDS::TEXT>();
+  }
   const std::vector<LETTER>& old() const { return page_.GetLetters().letters(); }
   void take_up_to(std::size_t end) {
     letters_.insert(letters_.end(), old().begin() + static_cast<std::ptrdiff_t>(done_),
@@ -449,7 +454,7 @@ class WORD_MENDER {
   }
   bool mend(const WHOLE_WORDS::PLACE& place, f32 odds, bool is_pair) {
     constexpr f32 MARGIN = 0.3f;
-    const std::vector<WHOLE_WORDS::TEXT> texts = whole_.texts_of(place);
+    const std::vector<WHOLE_WORDS::TEXT> texts = look_at(place);
     if (texts.size() < 2) return false;
     const auto [best, lead] = best_of(texts, odds);
     if (is_stroke(texts.front().text) && is_stroke(best->text)) return false;
@@ -472,7 +477,7 @@ class WORD_MENDER {
   std::vector<LETTER> letters_;  // those before `done_`, mended
   std::vector<CHANGE> changes_;
   std::size_t done_ = 0;
-  i32 count_ = 0;
+  i32 count_ = 0, looks_ = 0;
 };
 
 }  // namespace
