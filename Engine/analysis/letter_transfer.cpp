@@ -30,8 +30,7 @@ constexpr int result_italic_mode = 1;  // 0 as the font, 1 italic if word or fon
 
 constexpr u32 STATUS_FULL_CAPITAL = 0x80000000;
 constexpr u32 STATUS_TRANSFERRED = ENGINE_MODULE << STATUS_MODULE_SHIFT | STATUS_SET;
-constexpr u8 NOT_IN_DICTIONARY = 0x80;  // of the confidence
-constexpr u16 ZONE_SURE_TEXT = 0x80;    // of CZone::flags16
+constexpr u16 ZONE_SURE_TEXT = 0x80;  // of CZone::flags16
 
 u16 place(i32 value) { return static_cast<u16>(std::clamp(value, 0, 0xffff)); }
 i16 truncated(f32 value) { return static_cast<i16>(std::clamp(value, -32768.0f, 32767.0f)); }

@@ -189,7 +189,7 @@ void insert_placeholder_after(CPage& page, const I2BOX& box, int letter) {
   CLetterCont& text = page.GetLetters();
   LETTER& last = text.letters().at(static_cast<std::size_t>(letter));
   const u16 ends = last.marks & MARK_ENDS;
-  last.marks &= static_cast<u16>(~(MARK_ENDS & ~MARK_WORD_END));
+  last.marks &= static_cast<u16>(~MARK_OUTER_ENDS);
   text.InsertLetter(letter + 1, placeholder_like(last, to_rect(box), ends | MARK_WORD_END));
 }
 

@@ -25,8 +25,8 @@ bool is_same_place(const WORD& a, const WORD& b) {
 
 // Nothing where a line ends between them.
 WORD joined(const WORD& a, const WORD& b, std::span<const LETTER> letters) {
-  constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
-  const bool is_gap_between = b.first == a.end + 1 && !((letters[a.end - 1].marks | letters[a.end].marks) & ENDS_LINE);
+  const bool is_gap_between =
+      b.first == a.end + 1 && !((letters[a.end - 1].marks | letters[a.end].marks) & MARK_OUTER_ENDS);
   if (!is_gap_between || a.runs_down != b.runs_down) return {};
   const f32 a_length = static_cast<f32>(a.end - a.first), b_length = static_cast<f32>(b.end - b.first);
   return {.first = a.first,
@@ -85,14 +85,13 @@ f32 doubt_of(std::span<const LETTER> word) {
 // Whether it is the word but for a gap that parts no two known ones. The first reading has whole lines to tell how wide
 // spaces are, others only the words around: "B17-324" came apart in them.
 bool is_torn(std::span<const LETTER> pair, std::span<const LETTER> word) {
-  constexpr u8 UNKNOWN = 0x80;
   const auto gap = std::ranges::find(pair, u16{' '}, &LETTER::code);
   if (gap == pair.end() || pair.size() != word.size() + 1) return false;
   const auto same = [](const LETTER& a, const LETTER& b) { return a.code == b.code; };
   return std::equal(pair.begin(), gap, word.begin(), same) &&
          std::equal(gap + 1, pair.end(), word.begin() + (gap - pair.begin()), same) &&
-         std::ranges::any_of(pair,
-                             [](const LETTER& letter) { return letter.code != ' ' && (letter.confidence & UNKNOWN); });
+         std::ranges::any_of(
+             pair, [](const LETTER& letter) { return letter.code != ' ' && (letter.confidence & NOT_IN_DICTIONARY); });
 }
 
 // Whether it is the word but for the hyphen with which that goes on in the next line. Readings that have only some of
@@ -100,7 +99,7 @@ bool is_torn(std::span<const LETTER> pair, std::span<const LETTER> word) {
 bool lacks_hyphen(std::span<const LETTER> other, const SCAN_WORDS& own, std::size_t at) {
   const std::span<const LETTER> word = own.letters_of(own.words()[at]);
   const std::size_t length = word.size() - 1;
-  const bool ends_line = (word.back().marks & MARK_ENDS & ~MARK_WORD_END) != 0;
+  const bool ends_line = (word.back().marks & MARK_OUTER_ENDS) != 0;
   if (!ends_line || word.back().code != '-' || length < 2 || at + 1 >= own.words().size()) return false;
   const u16 next = own.letters_of(own.words()[at + 1]).front().code;
   if (!u_islower(next) || !u_islower(word[length - 1].code)) return false;

@@ -38,14 +38,13 @@ DOUBTFUL_WORDS find_doubtful_words(CPage& page, std::span<const SCAN_WORDS> othe
   // Words on each side, that show how high its letters stand and how far apart. The last reading only decides between
   // two others, and one will do.
   const std::size_t neighbours = others.empty() ? 2 : 1;
-  constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
   const SCAN_WORDS own(page);
   const std::vector<SCAN_WORDS::WORD>& words = own.words();
   const auto is_clear = [&](const SCAN_WORDS::WORD& word) {
     return word.chance >= DOUBTFUL || std::ranges::binary_search(settled, word.first) ||
            std::ranges::any_of(others, [&](const SCAN_WORDS& other) { return have_same(other, own, word); });
   };
-  const auto ends_line = [&](std::size_t i) { return (own.letters_of(words[i]).back().marks & ENDS_LINE) != 0; };
+  const auto ends_line = [&](std::size_t i) { return (own.letters_of(words[i]).back().marks & MARK_OUTER_ENDS) != 0; };
   std::vector<bool> are_wanted(words.size());
   DOUBTFUL_WORDS found;
   std::size_t count = 0;

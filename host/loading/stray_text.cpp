@@ -12,7 +12,7 @@
 namespace zenk {
 namespace {
 
-constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END, ENDS_CELL = MARK_CELL_END | MARK_ROW_END;
+constexpr u16 ENDS_CELL = MARK_CELL_END | MARK_ROW_END;
 
 template <class VALUE>
 VALUE median(std::vector<VALUE>& values) {
@@ -63,7 +63,7 @@ std::vector<LINE> lines_of(const CLetterCont& container) {
     }
     ++line.words, line.characters += static_cast<i32>(word.size());
     line.chance += chance_of(word) * static_cast<f32>(word.size());
-    begins = (word.back().marks & ENDS_LINE) != 0;
+    begins = (word.back().marks & MARK_OUTER_ENDS) != 0;
   });
   for (LINE& line : lines) line.chance /= static_cast<f32>(line.characters);
   return lines;
@@ -161,8 +161,8 @@ void take_out(LETTER_SPAN text, std::vector<LETTER>& letters, std::vector<WORD_V
   };
   const u16 ends = letters[end - 1].marks & MARK_ENDS;
   if (ends & ENDS_CELL) return;
-  const bool begins_line = first == 0 || (letters[first - 1].marks & ENDS_LINE);
-  if (begins_line && !(ends & ENDS_LINE)) {
+  const bool begins_line = first == 0 || (letters[first - 1].marks & MARK_OUTER_ENDS);
+  if (begins_line && !(ends & MARK_OUTER_ENDS)) {
     if (!is_space(end)) return;
     if (++end < letters.size()) letters[end].line_start = letters[first].line_start;
   } else if (!begins_line) {

@@ -14,7 +14,6 @@ namespace zenk {
 
 u8 kind_of_word(std::span<const LETTER> word) {
   enum { IN_NO_DICTIONARY, IN_A_DICTIONARY, WITHOUT_LETTERS, KINDS };
-  constexpr u8 NOT_IN_DICTIONARY = 0x80;    // of LETTER::confidence
   constexpr std::size_t LONGER[] = {3, 6};  // characters
   constexpr u8 LESS_SURE[] = {5, 20, 50};   // of the worst one
   constexpr std::ptrdiff_t LENGTHS = std::size(LONGER) + 1, LEVELS = std::size(LESS_SURE) + 1;

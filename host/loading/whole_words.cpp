@@ -18,7 +18,6 @@ namespace zenk {
 namespace {
 
 constexpr i32 FAR = 100'000;  // pixels
-constexpr u8 UNKNOWN = 0x80;  // of LETTER::confidence: in no dictionary
 
 // The ink of a pixel: 0 for white, 255 for black.
 template <i32 BPP>
@@ -109,14 +108,13 @@ bool has_latin_letters(i32 language) {
 }
 
 std::vector<WHOLE_WORDS::PLACE> words_of(CPage& page) {
-  constexpr u16 ENDS_LINE = MARK_ENDS & ~MARK_WORD_END;
   const std::span letters(page.GetLetters().letters());
   std::vector<WHOLE_WORDS::PLACE> words;
   for_each_word(page.GetLetters(), [&](std::span<const LETTER> word) {
     const std::size_t first = static_cast<std::size_t>(word.data() - letters.data());
     const std::size_t last = words.empty() ? 0 : words.back().end;  // the space behind the last word
     WHOLE_WORDS::PLACE place{first, first + word.size(), FAR, FAR};
-    if (last > 0 && first == last + 1 && !((letters[last - 1].marks | letters[last].marks) & ENDS_LINE))
+    if (last > 0 && first == last + 1 && !((letters[last - 1].marks | letters[last].marks) & MARK_OUTER_ENDS))
       place.before = words.back().behind = word.front().left - letters[last - 1].left - letters[last - 1].width;
     words.push_back(place);
   });
@@ -168,7 +166,9 @@ std::optional<WHOLE_WORDS::PLACE> WHOLE_WORDS::torn(std::size_t first_word) cons
   constexpr f32 WIDEST = 0.45f;  // of a capital's height
   if (first_word + 1 >= words_.size()) return {};
   const PLACE &word = words_[first_word], &next = words_[first_word + 1];
-  const auto is_unknown = [&](const PLACE& place) { return (letters_at(place).front().confidence & UNKNOWN) != 0; };
+  const auto is_unknown = [&](const PLACE& place) {
+    return (letters_at(place).front().confidence & NOT_IN_DICTIONARY) != 0;
+  };
   const bool stand_close = word.behind < WIDEST * letters_at(word).front().size;
   if (!stand_close || is_raised(word) || !(is_unknown(word) || is_unknown(next)) ||
       !(is_doubtful(word) || is_doubtful(next)))
@@ -177,8 +177,8 @@ std::optional<WHOLE_WORDS::PLACE> WHOLE_WORDS::torn(std::size_t first_word) cons
 }
 
 WordPicture WHOLE_WORDS::picture_of(const PLACE& place) const {
-  constexpr f64 BESIDE = 0.36,
-                SHARE_OF_GAP = 0.4;     // of the height of capitals, that is shown of the paper on each side
+  // How much paper is shown on each side: in heights of capitals, and at most so much of a gap.
+  constexpr f64 BESIDE = 0.36, SHARE_OF_GAP = 0.4;
   constexpr i32 LEAST = 4, MOST = 400;  // pixels of a capital
   constexpr i32 WIDEST = 2000;
   const std::span letters = letters_at(place);
@@ -308,7 +308,7 @@ std::vector<LETTER> WHOLE_WORDS::letters_of(const PLACE& place, const TEXT& text
     if (word_of_text->kind < TEXT::NUMBER)
       letter.dictionary = static_cast<u16>(word_of_text->language);
     else
-      letter.confidence |= UNKNOWN;
+      letter.confidence |= NOT_IN_DICTIONARY;
     letter.alternatives = 0, letter.alternatives_offset = 0;
     letters.push_back(letter);
   }

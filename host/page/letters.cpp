@@ -179,9 +179,8 @@ bool CLetterCont::insert_gap(int index, int reference, LETTER gap) {
   if (gap.height == 0) gap.top = beside.top, gap.height = beside.height;
   if (is_behind) {
     // A word ends where it did; what holds the word ends with the gap now.
-    constexpr u16 OUTER_ENDS = MARK_ENDS & ~MARK_WORD_END;
-    if (beside.marks & OUTER_ENDS) gap.marks |= beside.marks & MARK_ENDS;
-    beside.marks &= static_cast<u16>(~OUTER_ENDS);
+    if (beside.marks & MARK_OUTER_ENDS) gap.marks |= beside.marks & MARK_ENDS;
+    beside.marks &= static_cast<u16>(~MARK_OUTER_ENDS);
   } else {
     std::swap(gap.line_start, beside.line_start);
   }

@@ -72,7 +72,8 @@ enum LETTER_STATUS : u32 {
   STATUS_NOISY = 0x80000,
   STATUS_UNKNOWN_LANGUAGE = 0x40000000,
 };
-inline constexpr i32 ENGINE_MODULE = 15;  // this engine's number among the recognition modules
+inline constexpr u8 NOT_IN_DICTIONARY = 0x80;  // of LETTER::confidence
+inline constexpr i32 ENGINE_MODULE = 15;       // this engine's number among the recognition modules
 enum LETTER_MARK : u16 {
   MARK_LINE_END = 0x1,
   MARK_PARAGRAPH_END = 0x2,
@@ -83,7 +84,8 @@ enum LETTER_MARK : u16 {
   MARK_ROW_END = 0x40,
   MARK_LAYOUT_END = 0x80,
   MARK_ENDS = 0xFF,
-  MARK_DIRECTION = 0x700,  // 0 horizontal, or one of those below, or 0x100 vertical
+  MARK_OUTER_ENDS = MARK_ENDS & ~MARK_WORD_END,  // of a line or more
+  MARK_DIRECTION = 0x700,                        // 0 horizontal, or one of those below, or 0x100 vertical
   MARK_TURNED_LEFT = 0x200,
   MARK_TURNED_RIGHT = 0x300,
   MARK_RIGHT_TO_LEFT = 0x400,

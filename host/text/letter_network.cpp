@@ -1,14 +1,12 @@
 #include "host/text/letter_network.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <cstring>
 
 #include "host/base/bit_rows.h"
-#include "host/base/log.h"
 #include "host/base/steady_math.h"
 #include "host/base/wide_code.h"
+#include "host/text/network_file.h"
 #include "host/text/weighted_rows.h"
 
 namespace zenk {
@@ -71,42 +69,10 @@ void fill_bins(f32 value, f32 from, f32 to, i32 count, i16* out) {
 
 // --- The file: "zpcw", a hash of the rest, sizes, texts, window, layers; little-endian ---
 
-static_assert(std::endian::native == std::endian::little);
-constexpr std::array<u8, 4> SIGNATURE{'z', 'p', 'c', 'w'};
+constexpr NetworkSignature SIGNATURE{'z', 'p', 'c', 'w'};
 constexpr i32 SEEN = LetterWindow::SEEN + LETTER_INPUTS - CELLS;  // by the first layer
 constexpr size_t WINDOW_WEIGHTS = (LetterWindow::CELLS + 1) * LetterWindow::KINDS;
 constexpr i32 MOST_OUTPUTS = 4096, MOST_HIDDEN = 512, LONGEST_TEXT = 8;
-
-u32 hash_of(std::span<const u8> bytes) {
-  u32 hash = 2166136261;
-  for (const u8 byte : bytes) hash = (hash ^ byte) * 16777619;
-  return hash;
-}
-
-class ByteWriter {
- public:
-  template <class T>
-  void put(const T* values, size_t count) {
-    const auto* from = reinterpret_cast<const u8*>(values);
-    bytes.insert(bytes.end(), from, from + count * sizeof(T));
-  }
-  std::vector<u8> bytes;
-};
-
-class ByteReader {
- public:
-  explicit ByteReader(std::span<const u8> bytes) : bytes_(bytes) {}
-  template <class T>
-  void get(T* values, size_t count) {
-    if (bytes_.size() / sizeof(T) < count) throw TextError("letter network: the file ends early");
-    std::memcpy(values, bytes_.data(), count * sizeof(T));
-    bytes_ = bytes_.subspan(count * sizeof(T));
-  }
-  bool at_end() const { return bytes_.empty(); }
-
- private:
-  std::span<const u8> bytes_;
-};
 
 // --- The network ---
 
@@ -218,7 +184,7 @@ LetterInputs letter_inputs(const LetterImage& image) {
 }
 
 std::vector<u8> LetterModel::to_bytes() const {
-  ByteWriter rest;
+  NetworkFileWriter rest;
   for (const Layer& layer : layers) {
     const std::array<i32, 2> sizes{layer.inputs, layer.outputs};
     rest.put(sizes.data(), sizes.size());
@@ -234,23 +200,11 @@ std::vector<u8> LetterModel::to_bytes() const {
     rest.put(layer.biases.data(), layer.biases.size());
     rest.put(layer.weights.data(), layer.weights.size());
   }
-  const u32 hash = hash_of(rest.bytes);
-  ByteWriter file;
-  file.put(SIGNATURE.data(), SIGNATURE.size());
-  file.put(&hash, 1);
-  file.put(rest.bytes.data(), rest.bytes.size());
-  return file.bytes;
+  return rest.file(SIGNATURE);
 }
 
 LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
-  ByteReader in(bytes);
-  std::array<u8, 4> signature{};
-  u32 hash = 0;
-  in.get(signature.data(), signature.size());
-  in.get(&hash, 1);
-  if (signature != SIGNATURE) throw TextError("letter network: another kind of file");
-  if (hash != hash_of(bytes.subspan(signature.size() + sizeof hash))) throw TextError("letter network: damaged file");
-
+  NetworkFileReader in(bytes, SIGNATURE, "letter network");
   LetterModel model;
   i32 inputs = SEEN;
   for (Layer& layer : model.layers) {
@@ -258,21 +212,21 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
     in.get(&layer.outputs, 1);
     const i32 most = &layer == &model.layers.back() ? MOST_OUTPUTS : MOST_HIDDEN;
     if (layer.inputs != inputs || layer.outputs <= FIRST_TEXT || layer.outputs > most)
-      throw TextError("letter network: sizes that do not fit");
+      in.refuse("sizes that do not fit");
     inputs = layer.outputs;
   }
   model.classes.resize(static_cast<size_t>(inputs));
   for (size_t i = FIRST_TEXT; i < model.classes.size(); ++i) {
     u8 length = 0;
     in.get(&length, 1);
-    if (length == 0 || length > LONGEST_TEXT) throw TextError("letter network: a class without a text");
+    if (length == 0 || length > LONGEST_TEXT) in.refuse("a class without a text");
     model.classes[i].resize(length);
     in.get(model.classes[i].data(), length);
   }
   model.window.resize(WINDOW_WEIGHTS);
   in.get(model.window.data(), model.window.size());
   if (!std::all_of(model.window.begin(), model.window.end(), [](f32 weight) { return std::isfinite(weight); }))
-    throw TextError("letter network: weights that are no numbers");
+    in.refuse("weights that are no numbers");
   for (Layer& layer : model.layers) {
     const auto outputs = static_cast<size_t>(layer.outputs);
     layer.scales.resize(outputs), layer.biases.resize(outputs);
@@ -282,9 +236,9 @@ LetterModel LetterModel::from_bytes(std::span<const u8> bytes) {
     in.get(layer.weights.data(), layer.weights.size());
     for (size_t j = 0; j < outputs; ++j)
       if (!(layer.scales[j] > 0) || !std::isfinite(layer.scales[j]) || !std::isfinite(layer.biases[j]))
-        throw TextError("letter network: weights that are no numbers");
+        in.refuse("weights that are no numbers");
   }
-  if (!in.at_end()) throw TextError("letter network: bytes behind the end");
+  in.end();
   return model;
 }
 

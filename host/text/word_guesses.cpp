@@ -43,7 +43,6 @@ class SEARCH {
       if (share.beginning == 0 || (has_machine_ && !whole.machine.at_end())) continue;
       WordGuess& guess = guesses.emplace_back();
       guess.chance = static_cast<f32>(log_sum_ + steady_log(std::max(share.all(), 1e-300)));
-      if (has_machine_) guess.rarity = whole.machine.get_machine()->rarity();
       for (i32 at = share.beginning; at > 0; at = beginnings_[static_cast<std::size_t>(at)].before)
         guess.text += view_.classes().character(beginnings_[static_cast<std::size_t>(at)].kind);
       std::ranges::reverse(guess.text);

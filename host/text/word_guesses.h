@@ -12,7 +12,6 @@ namespace zenk {
 struct WordGuess {
   std::u16string text;
   f32 chance = 0;  // logarithm of how likely the picture shows it
-  i32 rarity = 0;  // as the machine has it
 };
 
 // The likeliest first; none where the picture shows no such word. Several words are parted by spaces. Without a machine

@@ -1,15 +1,13 @@
 #include "host/text/word_network.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
-#include <cstring>
 #include <limits>
 
-#include "host/base/log.h"
 #include "host/base/steady_math.h"
 #include "host/base/wide_code.h"
 #include "host/text/characters.h"
+#include "host/text/network_file.h"
 #include "host/text/weighted_rows.h"
 
 namespace zenk {
@@ -123,35 +121,25 @@ std::vector<f32> WordNetwork::read(const WordPicture& picture) const {
 
 namespace {
 
-static_assert(std::endian::native == std::endian::little);
-constexpr std::array<u8, 4> SIGNATURE{'z', 'w', 'n', 'w'};
+constexpr NetworkSignature SIGNATURE{'z', 'w', 'n', 'w'};
 constexpr u32 MOST_CHARACTERS = 2000;
 
-u32 hash_of(std::span<const u8> bytes) {
-  u32 hash = 2166136261;
-  for (const u8 byte : bytes) hash = (hash ^ byte) * 16777619;
-  return hash;
-}
-
-template <class T>
-void put(std::vector<u8>& bytes, const T* values, size_t count) {
-  const auto* from = reinterpret_cast<const u8*>(values);
-  bytes.insert(bytes.end(), from, from + count * sizeof(T));
-}
-template <class T>
-void get(std::span<const u8>& bytes, T* values, size_t count) {
-  if (bytes.size() / sizeof(T) < count) throw TextError("word network: the file ends early");
-  std::memcpy(values, bytes.data(), count * sizeof(T));
-  bytes = bytes.subspan(count * sizeof(T));
+WordClasses read_classes(NetworkFileReader& file) {
+  u32 count = 0;
+  file.get(&count, 1);
+  if (count > MOST_CHARACTERS) file.refuse("too many characters");
+  std::u16string characters(count, 0);
+  file.get(characters.data(), count);
+  return WordClasses(std::move(characters));
 }
 
 }  // namespace
 
 std::vector<u8> WordNetwork::to_bytes(const WordClasses& classes, const Weights& weights) {
-  std::vector<u8> rest;
+  NetworkFileWriter rest;
   const u32 count = static_cast<u32>(classes.characters().size());
-  put(rest, &count, 1);
-  put(rest, classes.characters().data(), count);
+  rest.put(&count, 1);
+  rest.put(classes.characters().data(), count);
   const Layers layers = plan(classes.count());
   for (size_t k = 0; k < LAYERS; ++k) {
     const size_t outputs = static_cast<size_t>(layers[k].outputs);
@@ -161,37 +149,17 @@ std::vector<u8> WordNetwork::to_bytes(const WordClasses& classes, const Weights&
     for (size_t i = 0; i < biases; ++i) scales[i % outputs] = std::max(scales[i % outputs], std::abs(values[i]) / 127);
     std::vector<i8> bytes(biases);
     for (size_t i = 0; i < biases; ++i) bytes[i] = static_cast<i8>(std::lround(values[i] / scales[i % outputs]));
-    put(rest, scales.data(), outputs);
-    put(rest, values.data() + biases, outputs);
-    put(rest, bytes.data(), biases);
+    rest.put(scales.data(), outputs);
+    rest.put(values.data() + biases, outputs);
+    rest.put(bytes.data(), biases);
   }
-  std::vector<u8> file(SIGNATURE.begin(), SIGNATURE.end());
-  const u32 hash = hash_of(rest);
-  put(file, &hash, 1);
-  put(file, rest.data(), rest.size());
-  return file;
+  return rest.file(SIGNATURE);
 }
 
-namespace {
+WordNetwork::WordNetwork(std::span<const u8> bytes)
+    : WordNetwork(NetworkFileReader(bytes, SIGNATURE, "word network")) {}
 
-// What stands before the weights.
-WordClasses read_head(std::span<const u8>& file) {
-  std::array<u8, 4> signature{};
-  u32 hash = 0, count = 0;
-  get(file, signature.data(), signature.size());
-  get(file, &hash, 1);
-  if (signature != SIGNATURE) throw TextError("word network: another kind of file");
-  if (hash != hash_of(file)) throw TextError("word network: damaged file");
-  get(file, &count, 1);
-  if (count > MOST_CHARACTERS) throw TextError("word network: too many characters");
-  std::u16string characters(count, 0);
-  get(file, characters.data(), count);
-  return WordClasses(std::move(characters));
-}
-
-}  // namespace
-
-WordNetwork::WordNetwork(std::span<const u8> file) : classes_(read_head(file)), layers_(plan(classes_.count())) {
+WordNetwork::WordNetwork(NetworkFileReader file) : classes_(read_classes(file)), layers_(plan(classes_.count())) {
   constexpr f32 LARGEST = 1 << 29;  // of a bias in sums of 31 bits
   for (size_t k = 0; k < LAYERS; ++k) {
     const size_t seen = static_cast<size_t>(layers_[k].seen()), outputs = static_cast<size_t>(layers_[k].outputs);
@@ -200,19 +168,19 @@ WordNetwork::WordNetwork(std::span<const u8> file) : classes_(read_head(file)), 
     const size_t width = static_cast<size_t>(whole.width);
     std::vector<f32> biases(outputs);
     whole.scales.resize(outputs);
-    get(file, whole.scales.data(), outputs);
-    get(file, biases.data(), outputs);
+    file.get(whole.scales.data(), outputs);
+    file.get(biases.data(), outputs);
     whole.biases.resize(width);
     for (size_t j = 0; j < outputs; ++j) {
       if (!(whole.scales[j] > 0) || !std::isfinite(whole.scales[j]) || !std::isfinite(biases[j]))
-        throw TextError("word network: weights that are no numbers");
+        file.refuse("weights that are no numbers");
       const f32 bias = biases[j] / whole.scales[j] * UNIT;
       whole.biases[j] = static_cast<i32>(std::lround(std::clamp(bias, -LARGEST, LARGEST)));
     }
     whole.weights.resize(seen * width);
-    for (size_t i = 0; i < seen; ++i) get(file, &whole.weights[i * width], outputs);
+    for (size_t i = 0; i < seen; ++i) file.get(&whole.weights[i * width], outputs);
   }
-  if (!file.empty()) throw TextError("word network: bytes behind the end");
+  file.end();
 }
 
 // --- What it sees ---

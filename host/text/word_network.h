@@ -83,6 +83,8 @@ class WordClasses {
   std::u16string characters_;
 };
 
+class NetworkFileReader;
+
 class WordNetwork {
  public:
   static constexpr i32 LANE = 16;  // numbers of outputs are made a multiple of it
@@ -93,7 +95,7 @@ class WordNetwork {
   using Weights = std::array<std::vector<f32>, LAYERS>;
 
   static std::vector<u8> to_bytes(const WordClasses& classes, const Weights& weights);
-  explicit WordNetwork(std::span<const u8> file);  // throws TextError when it is damaged
+  explicit WordNetwork(std::span<const u8> bytes);  // throws TextError when it is damaged
 
   const WordClasses& classes() const { return classes_; }
   // What the last layer answers at each step, a value for each output. All is done in whole numbers: so processors
@@ -108,6 +110,8 @@ class WordNetwork {
     std::vector<i32> biases;  // in the unit of the sums
     std::vector<f32> scales;  // what 1 of a weight is worth, for each output
   };
+
+  explicit WordNetwork(NetworkFileReader file);
 
   WordClasses classes_;
   Layers layers_;

@@ -14,8 +14,6 @@
 namespace zenk {
 namespace {
 
-constexpr u8 UNKNOWN = 0x80;  // of LETTER::confidence: in no dictionary
-
 // A drawn line, and a page that was read from it: letter by letter right, and sure.
 struct PRINTED {
   drawn::Drawing drawing;
@@ -41,8 +39,8 @@ struct PRINTED {
   void doubt(std::size_t letter) {
     std::size_t first = letter, end = letter;
     while (first > 0 && letters()[first - 1].code != ' ') --first;
-    while (end < letters().size() && letters()[end].code != ' ') letters()[end++].confidence = UNKNOWN | 60;
-    for (; first < letter; ++first) letters()[first].confidence = UNKNOWN | 60;
+    while (end < letters().size() && letters()[end].code != ' ') letters()[end++].confidence = NOT_IN_DICTIONARY | 60;
+    for (; first < letter; ++first) letters()[first].confidence = NOT_IN_DICTIONARY | 60;
   }
   std::string text() { return page.GetLetters().Text(); }
 };

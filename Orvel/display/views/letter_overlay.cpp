@@ -65,7 +65,7 @@ i32 frame_colour(const LETTER& letter, i32 colouring) {
     case BY_CONFIDENCE_STEPS:
       return colour_of(static_cast<u32>(std::min(confidence_of(letter) / 10, 9)));
     case BY_ZONE:
-      return letter.marks & MARK_ENDS & ~MARK_WORD_END ? 3 : colour_of(letter.zone);
+      return letter.marks & MARK_OUTER_ENDS ? 3 : colour_of(letter.zone);
     case BY_DIRECTION:
       return letter.line_start & 1 ? 3 : letter.marks & MARK_RIGHT_TO_LEFT ? 6 : 7;
     default:
