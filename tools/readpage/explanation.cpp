@@ -79,6 +79,7 @@ std::string votes_on(const PRINTED_WORD& word, const LoadReport& report) {
 Explanation::Explanation(CPage& printed, const LoadReport& report, FILE_POINT point) : point_(point) {
   const PRINTED_WORD word = word_at(printed, point);
   reading_ = report.readings.at(static_cast<std::size_t>(word.reading));
+  if (reading_.as_wholes) reading_ = report.readings.front();  // whose letters left it in doubt
   if (word.text.empty()) return;
   heading_ = "Printed: " + utf8(word.text) + '\n' + votes_on(word, report) + "As it was read at " + name_of(reading_) +
              ":\n\n";
